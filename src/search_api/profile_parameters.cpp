@@ -5,8 +5,12 @@
 namespace quorl {
 
 ProfileParameters read_profile_parameters(const std::string& path) {
-  ProfileParameters parameters;
   std::ifstream file(path);
+  return read_profile_parameters(file);
+}
+
+ProfileParameters read_profile_parameters(std::istream& file) {
+  ProfileParameters parameters;
   file >> parameters.matrix >> parameters.gap_open >> parameters.gap_extend >> parameters.K >>
       parameters.H >> parameters.longest >> parameters.db_length >> parameters.scale_factor;
   for (ProfileParameters::Profile profile; file >> profile.length >> profile.K;) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <iosfwd>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,7 @@ struct ProfileParameters {
 
 // With as many profiles as the file has; none when it lacks one of the values before them.
 ProfileParameters read_profile_parameters(const std::string& path);
+ProfileParameters read_profile_parameters(std::istream& file);
 // False when not all could be written.
 bool write_profile_parameters(std::FILE* file, const ProfileParameters& parameters);
 

@@ -2,15 +2,13 @@
 
 #include <cstdint>
 #include <cstdlib>
-#include <optional>
 #include <span>
+#include <sstream>
 #include <string>
 #include <vector>
 
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
-#include "runtime/files/mapped_file.h"
-#include "runtime/files/part_reader.h"
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "search_api/checkpoint_reader.h"
@@ -23,7 +21,6 @@
 #include "search_core/pssm/pssm.h"
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/score_table.h"
-#include "seqdb/db_search_path.h"
 #include "seqdb/mapped_file.h"
 #include "seqdb/reader.h"
 
@@ -37,8 +34,6 @@ constexpr uint32_t kProfileFormats[] = {7702, 7703};
   post_error("SearchAPI", SEV_FATAL, 1, 0, "%s", text);
   exit(1);  // also when the program survives fatal messages
 }
-
-using OwnedMap = Owned<MemMap, Qel_MemMapFini>;
 
 // Why a file can't be used.
 struct FileMessages {
@@ -59,21 +54,18 @@ constexpr FileMessages kOlderLookupMessages = {"RPSInit: mmap of lookup failed",
 constexpr FileMessages kOlderProfileMessages = {"RPSInit: mmap of matrix failed", kOlderForeign,
                                                 "RPSInit: invalid matrix memmap file"};
 
-// A mapped file of 32-bit words, of a format that this machine can read.
-OwnedMap map_words(const std::string& path, const FileMessages& messages) {
-  OwnedMap map(Qel_MemMapInit(path.c_str()));
-  if (!map || map->file_size < 8) stop(messages.missing);
+// The 32-bit words of a file, of a format that this machine can read.
+std::span<const int32_t> words_of(const MFILE& file, const FileMessages& messages) {
+  if (file.bytes.size() < 8) stop(messages.missing);
   uint32_t format;
-  memcpy(&format, map->map_start, sizeof format);
+  memcpy(&format, file.bytes.data(), sizeof format);
   for (uint32_t known : kProfileFormats) {
-    if (format == known) return map;
+    if (format == known) {
+      return {reinterpret_cast<const int32_t*>(file.bytes.data()), file.bytes.size() / 4};
+    }
     if (__builtin_bswap32(format) == known) stop(messages.foreign);
   }
   stop(messages.damaged);
-}
-
-std::span<const int32_t> words_of(const OwnedMap& map) {
-  return {reinterpret_cast<const int32_t*>(map->map_start), size_t(map->file_size) / 4};
 }
 
 bool has_content(const std::string& path) { return Qel_FileLength(path.c_str()) > 0; }
@@ -93,8 +85,7 @@ void check_sequences(const ReadDBFILE* sequences, const QuorlProfileDbInfo& info
 }  // namespace
 
 struct ProfileDatabase::Files {
-  OwnedMap lookup, profiles;
-  std::optional<PartReader> lookup_parts, profile_parts;
+  std::shared_ptr<const ProfileFiles> opened;
   std::string matrix;
   std::vector<double> karlin_k;
   QuorlProfileDbInfo info{};
@@ -117,32 +108,24 @@ struct ProfileDatabase::Files {
 
 ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences, const ProfileParameters* usual)
     : files_(std::make_unique<Files>()) {
-  // The files lie beside those of the sequences, which may have been found in a directory for
-  // databases.
-  const std::string base = readdb_get_full_filename(sequences);
-  const auto path = [&](const char* ending) { return FindQuorlDBFile(base + ending); };
-  if (!has_content(path(".loo"))) {
+  files_->opened = sequences->profiles;
+  const auto& [words, rows, parameters] = *files_->opened;
+  if (words.bytes.empty()) {
     post_error("SearchAPI", SEV_WARNING, 0, 0,
                "%s holds sequences, but no domains: domdbmake makes databases of them",
-               base.c_str());
+               readdb_get_full_filename(sequences).c_str());
   }
-  const MFILE rows = QelOpenMFILE(path(".rps"));
-  files_->lookup = map_words(path(".loo"), usual ? kOlderLookupMessages : kLookupMessages);
-  files_->profiles = map_words(path(".rps"), usual ? kOlderProfileMessages : kProfileMessages);
-  files_->info.lookup_file = words_of(files_->lookup);
-  files_->info.profile_file = words_of(files_->profiles);
-  files_->info.lookup_parts = &files_->lookup_parts.emplace(path(".loo"));
-  files_->info.profile_parts = &files_->profile_parts.emplace(path(".rps"));
-  const std::string parameters = path(".aux");
-  if (has_content(parameters)) {
-    files_->set_parameters(read_profile_parameters(parameters));
+  files_->info.lookup_file = words_of(words, usual ? kOlderLookupMessages : kLookupMessages);
+  files_->info.profile_file = words_of(rows, usual ? kOlderProfileMessages : kProfileMessages);
+  files_->info.lookup_parts = words.parts.get();
+  files_->info.profile_parts = rows.parts.get();
+  if (!parameters.bytes.empty()) {
+    std::istringstream text{std::string(as_text(parameters.bytes))};
+    files_->set_parameters(read_profile_parameters(text));
   } else if (usual) {
     files_->set_parameters(*usual);
   } else {
     stop("Cannot open RPS QUORL parameters file");
-  }
-  if (QelOpenMFILE(path(".rps")).content != rows.content) {
-    stop("The RPS QUORL database was replaced while it was opened");
   }
   check_sequences(sequences, files_->info);
 }

@@ -166,8 +166,7 @@ bool CheckForRecursion(std::span<const std::string> open_aliases, const std::str
   return false;
 }
 
-bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content,
-                           const std::function<void()>& once_written) {
+bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content) {
   const std::string directory = directory_prefix(base);
   const std::time_t now = std::time(nullptr);
   char date[32] = "\n";
@@ -214,7 +213,6 @@ bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const Alias
   if (!out) return false;
   out << text;
   out.close();
-  if (out && once_written) once_written();
   if (out && Qel_FileRename(unfinished.c_str(), path.c_str())) {
     readdb_forget();
     return true;

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -46,10 +45,8 @@ struct AliasContent {
   std::string kx_list;
 };
 
-// Writes base.pal or base.nal; false when that fails. `once_written` is called when there is room
-// for the file, before it takes its name.
-bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content,
-                           const std::function<void()>& once_written = nullptr);
+// Writes base.pal or base.nal; false when that fails.
+bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content);
 // "base.00 base.01 ", for AliasContent::db_list.
 std::string SDX_ConstructMultivolumeDBList(const std::string& base, int volumes);
 

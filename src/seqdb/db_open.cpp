@@ -18,6 +18,7 @@
 #include "seqdb/alias_file.h"
 #include "seqdb/common_index.h"
 #include "seqdb/db_search_path.h"
+#include "seqdb/file_places.h"
 #include "seqdb/index/sorted_index.h"
 #include "seqdb/kx_list_file.h"
 #include "seqdb/reader.h"
@@ -25,8 +26,17 @@
 
 namespace quorl {
 
-// Alias files and volumes by path. It lives as long as any reader: programs open a database again
-// and again, and have to find the same one when another has taken its place meanwhile.
+// What has been read of databases, by path.
+struct KnownFiles {
+  std::map<std::string, std::optional<ReadDBAlias>> aliases;  // none: there was no such file
+  std::map<std::string, std::shared_ptr<const VolumeFiles>> volumes;    // by the index file
+  std::map<std::string, std::shared_ptr<const ProfileFiles>> profiles;  // by the database
+};
+template <class Files>
+using KindOfFiles = std::map<std::string, Files> KnownFiles::*;
+
+// What readers know. It lives as long as any of them: programs open a database again and again, and
+// have to find the same one when another has taken its place meanwhile.
 class OpenFiles {
  public:
   static std::shared_ptr<OpenFiles> of_all_readers() {
@@ -40,49 +50,40 @@ class OpenFiles {
     shared_.reset();
   }
 
-  // Null when no reader has looked for it, none when there was no such file.
-  const std::optional<ReadDBAlias>* alias(const std::string& path) {
+  // Null when no reader knows them.
+  template <class Files>
+  const Files* find(KindOfFiles<Files> kind, const std::string& path) {
     const std::lock_guard hold(lock_);
-    const auto known = aliases_.find(path);
-    return known == aliases_.end() ? nullptr : &known->second;
+    const auto known = (known_.*kind).find(path);
+    return known == (known_.*kind).end() ? nullptr : &known->second;
   }
-  void add_alias(const std::string& path, const std::optional<ReadDBAlias>& alias) {
+  void add(KnownFiles& found) {
     const std::lock_guard hold(lock_);
-    aliases_.try_emplace(path, alias);
-  }
-  // Null when no reader has the volume. By the path of its index file.
-  std::shared_ptr<const VolumeFiles> volume(const std::string& path) {
-    const std::lock_guard hold(lock_);
-    const auto known = volumes_.find(path);
-    return known == volumes_.end() ? nullptr : known->second;
-  }
-  void add_volume(const std::string& path, std::shared_ptr<const VolumeFiles> files) {
-    const std::lock_guard hold(lock_);
-    volumes_[path] = std::move(files);
+    known_.aliases.merge(found.aliases);
+    known_.volumes.merge(found.volumes);
+    known_.profiles.merge(found.profiles);
   }
 
  private:
   static inline std::mutex lock_;
   // Never destroyed: other threads may still open databases while the program ends.
   static inline auto& shared_ = *new std::weak_ptr<OpenFiles>;
-  std::map<std::string, std::optional<ReadDBAlias>> aliases_;
-  std::map<std::string, std::shared_ptr<const VolumeFiles>> volumes_;
+  KnownFiles known_;
 };
 
 void readdb_forget() { OpenFiles::forget(); }
 
 namespace {
 
-// Thrown, after a message, when something that belongs to the database is there but can't be used.
-// Going on without it would search too much or too little.
-struct OpenFailure {};
+// Thrown when something that belongs to the database is there but can't be used. Going on without
+// it would search too much or too little.
+struct OpenFailure {
+  std::string message = {};  // empty when it has been posted
+};
 
 using Volumes = std::vector<OwnedReadDB>;
 
-[[noreturn]] void refuse(const std::string& path) {
-  post_error("readdb", SEV_WARNING, 0, 0, "Unable to open %s", path.c_str());
-  throw OpenFailure();
-}
+[[noreturn]] void refuse(const std::string& path) { throw OpenFailure{"Unable to open " + path}; }
 
 // Programs open a list more than once, but what is missing is told once.
 void warn_of_missing(const std::string& name) {
@@ -184,8 +185,12 @@ class Opener {
   // The databases of a list that are found; null when none is.
   OwnedReadDB open_list(std::string_view names, int molecule, const std::string& mask_names,
                         const std::string& kx_file);
-  // The others.
-  const std::vector<std::string>& missing() const { return missing_; }
+  // False when a database was replaced meanwhile: then its files may be of both.
+  bool is_unchanged() const;
+  // Lets later readers find what this one found.
+  void share() { files_->add(found_); }
+
+  const std::vector<std::string>& missing() const { return missing_; }  // the other names
   // Of all alias files that were read, without their endings.
   const std::vector<std::string>& alias_paths() const { return alias_paths_; }
 
@@ -195,11 +200,22 @@ class Opener {
   OwnedReadDB open_alias(const std::string& path, bool is_protein);
   OwnedReadDB open_volume(const std::string& path, const std::string& name, bool is_protein);
   void open_tables(ReadDBFILE& volume, const VolumeIndex& index);
+  std::shared_ptr<const ProfileFiles> open_profiles(const std::string& database);
   void count_members(ReadDBFILE& volume);
   std::shared_ptr<const CommonIndex> common_index(const std::string& directory);
 
+  template <class Files>
+  const Files* known(KindOfFiles<Files> kind, const std::string& path) const {
+    const auto found = (found_.*kind).find(path);
+    return found == (found_.*kind).end() ? files_->find(kind, path) : &found->second;
+  }
+  MFILE look_at(const std::string& path);
+
   const int options_;
   const std::shared_ptr<OpenFiles> files_ = OpenFiles::of_all_readers();
+  KnownFiles found_;
+  // The files that tell one database from the next of its name, and what they held.
+  std::vector<std::pair<std::string, std::shared_ptr<const void>>> looked_at_;
   std::vector<std::string> open_aliases_;  // outermost first
   std::vector<std::string> alias_paths_;
   std::vector<std::string> missing_;
@@ -267,7 +283,22 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
     std::ranges::stable_partition(plain,
                                   [](const OwnedReadDB& volume) { return !volume->kx_list; });
   }
-  return chain(std::move(plain));
+  OwnedReadDB head = chain(std::move(plain));
+  if (head && head->is_protein && open_aliases_.empty() && !(options_ & kReadDbHeadersOnly)) {
+    head->profiles = open_profiles(readdb_get_full_filename(head.get()));
+  }
+  return head;
+}
+
+MFILE Opener::look_at(const std::string& path) {
+  MFILE file = QelOpenMFILE(path);
+  looked_at_.emplace_back(path, file.content);
+  return file;
+}
+
+bool Opener::is_unchanged() const {
+  return std::ranges::all_of(
+      looked_at_, [](const auto& seen) { return QelOpenMFILE(seen.first).content == seen.second; });
 }
 
 OwnedReadDB Opener::open_name(const std::string& name, int molecule) {
@@ -283,7 +314,7 @@ OwnedReadDB Opener::open_at(const std::string& path, const std::string& name, in
     if (molecule != kAnyDb && molecule != int{is_protein}) continue;
     if (OwnedReadDB list = open_alias(path, is_protein)) return list;
     const std::string index_path = volume_file_name(path, is_protein, volume_file::kIndex);
-    if (files_->volume(index_path) || Qel_FileLength(index_path.c_str()) > 0) {
+    if (known(&KnownFiles::volumes, index_path) || !look_at(index_path).bytes.empty()) {
       return open_volume(path, name, is_protein);
     }
   }
@@ -293,13 +324,14 @@ OwnedReadDB Opener::open_at(const std::string& path, const std::string& name, in
 // Null when there is no alias file, or one that leads back to itself.
 OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
   const std::string alias_path = volume_file_name(path, is_protein, volume_file::kAlias);
-  const auto* known = files_->alias(alias_path);
-  const MFILE read_now = known ? MFILE() : QelOpenMFILE(alias_path);
-  const auto alias = known ? *known : readdb_read_alias_file(alias_path);
-  if (!alias) {
-    files_->add_alias(alias_path, alias);
-    return nullptr;
+  const auto* known_alias = known(&KnownFiles::aliases, alias_path);
+  if (!known_alias) {
+    std::optional<ReadDBAlias> read_now;
+    if (look_at(alias_path)) read_now = readdb_read_alias_file(alias_path);
+    known_alias = &found_.aliases.emplace(alias_path, std::move(read_now)).first->second;
   }
+  const std::optional<ReadDBAlias>& alias = *known_alias;
+  if (!alias) return nullptr;
   alias_paths_.push_back(path);
   open_aliases_.push_back(path);
   OwnedReadDB head;
@@ -308,9 +340,6 @@ OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
   }
   open_aliases_.pop_back();
   if (!head) return nullptr;
-  // A list that is still there is that of the volumes.
-  if (!known && QelOpenMFILE(alias_path).content != read_now.content) refuse(alias_path);
-  files_->add_alias(alias_path, alias);
 
   head->alias_name = Qel_FileNameFind(path.c_str());
   if (head->common_index && (is_protein || !head->alias_bit)) {
@@ -350,13 +379,11 @@ OwnedReadDB Opener::open_volume(const std::string& path, const std::string& name
   const std::string index_path = volume_file_name(path, is_protein, volume_file::kIndex);
   OwnedReadDB volume(new ReadDBFILE);
   volume->open_files = files_;
-  const auto known = files_->volume(index_path);
-  volume->index_file = known ? known->index_file : open_part(index_path, 4);
+  const auto* files = known(&KnownFiles::volumes, index_path);
+  volume->index_file = files ? (*files)->index_file : open_part(index_path, 4);
   const uint32_t version = volume_version(volume->index_file.bytes);
   if (version != kTextHeaders && version != kRecordHeaders) {
-    post_error("readdb", SEV_WARNING, 0, 0,
-               "readdb: wrong version of seqdbmake was used to make database %s.", name.c_str());
-    throw OpenFailure();
+    throw OpenFailure{"readdb: wrong version of seqdbmake was used to make database " + name + "."};
   }
   const auto index = read_volume_index(volume->index_file.bytes);
   if (!index || index->header.is_protein != is_protein) refuse(index_path);
@@ -379,16 +406,14 @@ std::shared_ptr<ISAMObject> open_index(const ReadDBFILE& volume, ISAMKind kind, 
                                        const char* index) {
   const std::string data_path = volume_file_name(volume.full_path, volume.is_protein, data);
   const std::string index_path = volume_file_name(volume.full_path, volume.is_protein, index);
-  if (Qel_FileLength(data_path.c_str()) <= 0 || Qel_FileLength(index_path.c_str()) <= 0)
-    return nullptr;
+  if (database_file_length(data_path) <= 0 || database_file_length(index_path) <= 0) return nullptr;
   std::shared_ptr<ISAMObject> object(ISAMObjectNew(kind, data_path.c_str(), index_path.c_str()),
                                      ISAMObjectFree);
   ISAMInitSearch(object.get());  // a search tells when the index can't be used
   return object;
 }
 
-std::shared_ptr<const VolumeFiles> open_files(const ReadDBFILE& volume, const VolumeIndex& index,
-                                              const std::string& index_path) {
+std::shared_ptr<const VolumeFiles> open_files(const ReadDBFILE& volume, const VolumeIndex& index) {
   auto files = std::make_shared<VolumeFiles>();
   files->index_file = volume.index_file;
   if (volume.num_seqs > 0) {  // an empty volume has an index file only
@@ -407,9 +432,6 @@ std::shared_ptr<const VolumeFiles> open_files(const ReadDBFILE& volume, const Vo
     files->pig_index =
         open_index(volume, kNumericIsam, volume_file::kPigData, volume_file::kPigIndex);
   }
-  // Whoever replaces a volume takes its index file away first and brings the new one last. As long
-  // as it is there, the others belong to it.
-  if (QelOpenMFILE(index_path).content != files->index_file.content) refuse(index_path);
   return files;
 }
 
@@ -419,9 +441,11 @@ void Opener::open_tables(ReadDBFILE& volume, const VolumeIndex& index) {
   volume.ambiguity_offsets = index.ambiguities;
   const std::string index_path =
       volume_file_name(volume.full_path, volume.is_protein, volume_file::kIndex);
-  std::shared_ptr<const VolumeFiles> files = files_->volume(index_path);
-  if (!files) files_->add_volume(index_path, files = open_files(volume, index, index_path));
-  static_cast<VolumeFiles&>(volume) = *files;
+  const auto* files = known(&KnownFiles::volumes, index_path);
+  if (!files) {
+    files = &found_.volumes.emplace(index_path, open_files(volume, index)).first->second;
+  }
+  static_cast<VolumeFiles&>(volume) = **files;
   volume.common_index = common_index(directory_prefix(volume.full_path));
   if (volume.common_index) {
     volume.volume_bit = DBShift(*volume.common_index, Qel_FileNameFind(volume.full_path.c_str()),
@@ -436,6 +460,19 @@ void Opener::open_tables(ReadDBFILE& volume, const VolumeIndex& index) {
     SeqEntryLoad();
     fdlobjAsnLoad();
   }
+}
+
+std::shared_ptr<const ProfileFiles> Opener::open_profiles(const std::string& database) {
+  const auto* files = known(&KnownFiles::profiles, database);
+  if (files) return *files;
+  // They lie beside those of the sequences, which may have been found in a directory for databases.
+  const auto path = [&](const char* ending) { return FindQuorlDBFile(database + ending); };
+  look_at(path(".rps"));
+  return found_.profiles
+      .emplace(database, std::make_shared<const ProfileFiles>(QelOpenMFILE(path(".loo"), true),
+                                                              QelOpenMFILE(path(".rps"), true),
+                                                              QelOpenMFILE(path(".aux"))))
+      .first->second;
 }
 
 // Finds out what the alias file of a restricted volume doesn't tell: how much there is to search.
@@ -475,6 +512,38 @@ std::shared_ptr<const CommonIndex> Opener::common_index(const std::string& direc
   return known->second;
 }
 
+struct OpenedList {
+  OwnedReadDB head;
+  std::vector<std::string> missing;  // names of the list
+  std::vector<std::string> alias_paths;
+};
+
+// All files of a database must be of one: when another takes its place it is opened again.
+OpenedList open_databases(const char* names, int molecule, int options, const std::string& masks,
+                          const std::string& kx_file) {
+  constexpr int kAttempts = 100;
+  for (int i = 1;; ++i) {
+    Opener opener(options);
+    OpenedList opened;
+    std::string problem;
+    try {
+      opened.head = opener.open_list(names, molecule, masks, kx_file);
+    } catch (const OpenFailure& failure) {
+      problem = failure.message;
+    }
+    opened.missing = opener.missing();
+    opened.alias_paths = opener.alias_paths();
+    if (!opener.is_unchanged()) {
+      if (i < kAttempts) continue;
+      opened.head.reset();
+      problem = std::string("Unable to open ") + names + ", which is replaced again and again";
+    }
+    if (!problem.empty()) post_error("readdb", SEV_WARNING, 0, 0, "%s", problem.c_str());
+    if (opened.head && !(options & kReadDbHeadersOnly)) opener.share();
+    return opened;
+  }
+}
+
 }  // namespace
 
 ReadDBFILE* readdb_new(const char* names, bool is_protein) {
@@ -484,20 +553,15 @@ ReadDBFILE* readdb_new(const char* names, bool is_protein) {
 ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const char* mask_names,
                            const char* kx_file) {
   if (!names) return nullptr;
-  Opener opener(options);
-  OwnedReadDB head;
-  try {
-    head = opener.open_list(names, molecule, mask_names ? mask_names : "", kx_file ? kx_file : "");
-  } catch (const OpenFailure&) {
-    return nullptr;
-  }
-  if (!head) return nullptr;  // the caller says so
-  std::ranges::for_each(opener.missing(), warn_of_missing);
-  if (!opener.missing().empty()) return nullptr;
+  OpenedList opened = open_databases(names, molecule, options, mask_names ? mask_names : "",
+                                     kx_file ? kx_file : "");
+  if (!opened.head) return nullptr;  // the caller says so
+  std::ranges::for_each(opened.missing, warn_of_missing);
+  if (!opened.missing.empty()) return nullptr;
   const auto cursor = std::make_shared<ReadDBCursor>();
   const auto subject_indexes = std::make_shared<SubjectIndexes>();
   int64_t next_oid = 0;
-  for (ReadDBFILE& volume : each(head.get())) {
+  for (ReadDBFILE& volume : each(opened.head.get())) {
     if (next_oid + volume.num_seqs > INT32_MAX) {
       post_error("readdb", SEV_ERROR, 0, 0, "%s has too many sequences", names);
       return nullptr;
@@ -509,7 +573,7 @@ ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const c
     volume.subject_indexes = subject_indexes;
     subject_indexes->database_letters += int64_t(volume.total_length);
   }
-  return head.release();
+  return opened.head.release();
 }
 
 bool is_database_file(const char* path, const char* names) {
@@ -526,16 +590,11 @@ bool is_database_file(const char* path, const char* names) {
     return is_same_file(path, (base + ending).c_str());
   };
   for (const bool is_protein : {true, false}) {
-    Opener opener(kReadDbHeadersOnly);
-    OwnedReadDB database;
-    try {
-      database = opener.open_list(names, is_protein, "", "");
-    } catch (const OpenFailure&) {  // the search will end with it, too
-    }
-    for (const ReadDBFILE& volume : each<const ReadDBFILE>(database.get())) {
+    const OpenedList opened = open_databases(names, is_protein, kReadDbHeadersOnly, "", "");
+    for (const ReadDBFILE& volume : each<const ReadDBFILE>(opened.head.get())) {
       if (is_file_of(volume.full_path)) return true;
     }
-    if (std::ranges::any_of(opener.alias_paths(), is_file_of)) return true;
+    if (std::ranges::any_of(opened.alias_paths, is_file_of)) return true;
   }
   return false;
 }

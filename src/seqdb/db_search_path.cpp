@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "runtime/files/files.h"
 #include "runtime/settings/config_values.h"
+#include "seqdb/file_places.h"
 
 namespace quorl {
 
@@ -53,10 +53,10 @@ std::vector<std::string> database_directories() {
 }
 
 std::string FindQuorlDBFile(const std::string& name) {
-  if (Qel_FileLength(name.c_str()) > 0) return name;
+  if (database_file_length(name) > 0) return name;
   for (const std::string& directory : database_directories()) {
     const std::string path = directory + "/" + name;
-    if (Qel_FileLength(path.c_str()) > 0) return path;
+    if (database_file_length(path) > 0) return path;
   }
   return "";
 }

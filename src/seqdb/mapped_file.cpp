@@ -9,6 +9,7 @@
 #include "runtime/files/mapped_file.h"
 #include "runtime/files/owned_file.h"
 #include "runtime/files/part_reader.h"
+#include "seqdb/file_places.h"
 
 namespace quorl {
 
@@ -62,26 +63,36 @@ std::shared_ptr<const std::string> read_stream(std::FILE* stream) {
   return std::ferror(stream) ? nullptr : text;
 }
 
-// Programs open a database again and again, for each batch of queries and for each report. As long
-// as one reader has it, the others share its pages.
-MFILE QelOpenMFILE(const std::string& path, bool in_parts) {
+namespace {
+
+MFILE open_shared(const std::string& path, const std::string& place, bool in_parts) {
   static std::mutex lock;
   // Never destroyed: other threads may still open files while the program ends.
   static auto& open_files = *new std::map<std::string, OpenFile>;
-  const Identity identity = identity_of(path);
+  const Identity identity = identity_of(place);
+  if (identity == Identity()) return {};
   const std::lock_guard hold(lock);
   OpenFile& known = open_files[path];
   MFILE file;
   if (known.identity == identity) file = {known.bytes, known.content.lock(), known.parts.lock()};
   if (!file) {
-    file = open_file(path);
+    file = open_file(place);
     known = {identity, file.bytes, file.content, {}};
   }
   if (in_parts && file && !file.parts) {
-    known.parts = file.parts = open_parts(path, file.bytes.size());
+    known.parts = file.parts = open_parts(place, file.bytes.size());
   }
   file.identity = {std::get<0>(identity), std::get<1>(identity)};
   return file;
+}
+
+}  // namespace
+
+// Programs open a database again and again, for each batch of queries and for each report. As long
+// as one reader has it, the others share its pages.
+MFILE QelOpenMFILE(const std::string& path, bool in_parts) {
+  return read_at_place(
+      path, [&](const std::string& place) { return open_shared(path, place, in_parts); });
 }
 
 }  // namespace quorl

@@ -44,8 +44,8 @@ inline std::string_view take_line(std::string_view& text) {
   return line;
 }
 
-// No message when the file can't be read. What is read from its beginning to its end comes faster
-// in parts.
+// Of a database the file that belongs at the path, wherever it lies (file_places.h). No message
+// when it can't be read. What is read from its beginning to its end comes faster in parts.
 MFILE QelOpenMFILE(const std::string& path, bool in_parts = false);
 
 // All that is left of a stream; null when reading fails.

@@ -50,6 +50,11 @@ struct VolumeFiles {
   std::shared_ptr<ISAMObject> numeric_index, string_index, pig_index;  // null when not built
 };
 
+// What a database of profiles has besides its sequences; without content where there is no file.
+struct ProfileFiles {
+  MFILE words, rows, parameters;
+};
+
 // One open volume. The first of the chain stands for the whole database.
 struct ReadDBFILE : VolumeFiles {
   ReadDBFILE* next = nullptr;
@@ -87,6 +92,7 @@ struct ReadDBFILE : VolumeFiles {
 
   std::shared_ptr<ReadDBCursor> cursor;
   std::shared_ptr<SubjectIndexes> subject_indexes;  // of the whole database, for its searches
+  std::shared_ptr<const ProfileFiles> profiles;     // of a whole database of proteins
 
   std::shared_ptr<OpenFiles> open_files;  // of all readers
   // Table entries and file contents are checked against each other as they are used.

@@ -12,6 +12,7 @@
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/records/align_scores.h"
 #include "tests/collected_posts.h"
+#include "tests/programs/killed_builds.h"
 #include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
 #include "tests/random_sequences.h"
@@ -125,6 +126,29 @@ TEST_F(DomainSearches, KeepTheirFilesWhileOthersTakeTheirPlace) {
     ASSERT_EQ(run("ls d0.asnt d1.asnt >both; domdbmake -i both -n domains").status, 0);
   }
   EXPECT_NE(run("ls *.unfinished*").status, 0);
+}
+
+TEST_F(DomainSearches, FindTheEarlierDomainsAfterAFailedBuild) {
+  make_domains({60, 40});
+  write("query.fa", ">query\n" + domains_[0] + "\n");
+  const std::string look = "qdomain -d domains -i query.fa -m 8";
+  const std::string before = run(look).out;
+  EXPECT_NE(before, "");
+  ASSERT_EQ(run("(cat list; echo none.asnt) >misspelt").status, 0);
+  for (const std::string build :
+       {"domdbmake -i misspelt", "domdbmake -i list -b T", "domdbmake -i list -U PAM30",
+        "trap '' XFSZ; ulimit -f 100; domdbmake -i list"}) {
+    EXPECT_EQ(run(build + " -n domains").status, 5) << build;
+    EXPECT_EQ(run(look).out, before) << build;
+  }
+}
+
+TEST_F(DomainSearches, FindWholeDomainsWhereverABuildIsKilled) {
+  make_domains({60, 40, 50});
+  write("query.fa", ">query\n" + domains_[0] + domains_[1] + "\n");
+  write("other", "d2.asnt\nd1.asnt\n");
+  testing::expect_whole_after_kills(run, {"domdbmake -i other -n x", "domdbmake -i list -n x"},
+                                    "qdomain -d x -i query.fa -m 8 -e 1e-6");
 }
 
 // "d4 from 201, d1 from 428": the profiles of a chain, which are named by their place in the

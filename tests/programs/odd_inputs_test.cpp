@@ -142,6 +142,7 @@ TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
       {"motifseed -p seedp -d p -i p.fa -k no_pattern", "The hit file tells no place"},
       {"motifseed -p patseedp -d p -i none.fa -k no_pattern", "No query in none.fa"},
       {"seqdbmake -i none.fa", "none.fa holds no sequences"},
+      {"seqdbmake -i none.fa -a T", "none.fa holds no sequences of proteins"},
       {"qmain -p quorlp -d p -i p.fa -l names", "names holds no numbers"},
   };
   for (const auto& [line, message] : cases) {

@@ -119,6 +119,20 @@ TEST_F(ProfileLibraries, AreRefusedWithTheReason) {
             std::string::npos);
 }
 
+TEST_F(ProfileLibraries, StayAsTheyAreWhenARunFails) {
+  ASSERT_EQ(run("mtxbuild -P lib/set -z 1; mtxprep -P lib/set; mtxprep -P lib/set -r F").status, 0);
+  ASSERT_EQ(run("cp -r lib before").status, 0);
+  const std::string full_disk = "trap '' XFSZ; ulimit -f ";
+  for (const std::string& line :
+       {std::string("mtxbuild -z 1 -U NONE"), full_disk + "2; mtxbuild -z 1 -S 10",
+        full_disk + "100; mtxprep -f 20", full_disk + "2; mtxprep -r F",
+        std::string("rm lib/b.csq before/b.csq; mtxbuild -z 1 -S 10"),
+        std::string("truncate -s 0 lib/b.mtx before/b.mtx; mtxprep -f 20")}) {
+    EXPECT_NE(run(line + " -P lib/set").status, 0) << line;
+    EXPECT_EQ(run("diff -r before lib").out, "") << line;
+  }
+}
+
 TEST_F(ProfileLibraries, MayBeEmpty) {
   write("lib/set.pn", "");
   write("lib/set.sn", "");

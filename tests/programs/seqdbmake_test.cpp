@@ -257,6 +257,7 @@ TEST_F(Seqdbmake, FailsWithoutLeavingADatabase) {
       {"seqdbmake -i set.asn -n db", 4},
       {"seqdbmake -i twice.fa -o T -n db", 9},
       {"seqdbmake -i good.fa -n no/such/directory", 2},
+      {"seqdbmake -i good.fa -n 'no \"spelling\"'", 1},
       {"seqdbmake", 2},
       // A file that can't grow is like a full disk.
       {"trap '' XFSZ; ulimit -f 100; seqdbmake -i some.fa -o T -n db", 9},

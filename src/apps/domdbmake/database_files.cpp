@@ -2,19 +2,16 @@
 
 #include <strings.h>
 
-#include <algorithm>
 #include <utility>
 
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
-#include "seqdb/volume_format.h"
 
 namespace quorl {
 
 namespace {
 
 constexpr ProfileFormat kFormat = ProfileFormat::kNewer;
-constexpr const char* kEndings[] = {".aux", ".loo", ".rps"};
 
 bool refuse(const char* reason) {
   post_error("domdbmake", SEV_ERROR, 0, 0, "%s", reason);
@@ -27,7 +24,6 @@ ProfileDatabaseFiles::~ProfileDatabaseFiles() {
   for (std::FILE* file : {rows_file_, words_file_, parameters_file_}) {
     if (file) Qel_FileClose(file);
   }
-  for (const char* ending : kEndings) Qel_FileRemove((base_ + ending + kUnfinished).c_str());
 }
 
 bool ProfileDatabaseFiles::RPS_DbInfoInit(const std::string& base, int32_t profile_count,
@@ -37,7 +33,7 @@ bool ProfileDatabaseFiles::RPS_DbInfoInit(const std::string& base, int32_t profi
   parameters_.matrix = matrix;
   const auto create = [&](const char* ending, const char* mode) {
     const std::string path = base + ending;
-    std::FILE* file = Qel_FileOpen((path + kUnfinished).c_str(), mode);
+    std::FILE* file = Qel_FileOpen(path.c_str(), mode);
     if (!file) post_error("domdbmake", SEV_FATAL, 1, 0, "Could not open %s\n", path.c_str());
     return file;
   };
@@ -90,16 +86,6 @@ bool ProfileDatabaseFiles::RPS_DbClose() {
       finish(".aux", parameters_file_,
              count == 0 || write_profile_parameters(parameters_file_, parameters_));
   return rows_written && words_written && parameters_written;
-}
-
-bool ProfileDatabaseFiles::replace_old_files() {
-  // As long as searches see the rows, the other files belong to them.
-  Qel_FileRemove((base_ + ".rps").c_str());
-  return std::ranges::all_of(kEndings, [this](const char* ending) {
-    const std::string path = base_ + ending;
-    if (Qel_FileRename((path + kUnfinished).c_str(), path.c_str())) return true;
-    return refuse(("Could not write " + path).c_str());
-  });
 }
 
 }  // namespace quorl

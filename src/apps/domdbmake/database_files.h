@@ -20,8 +20,9 @@ class ProfileDatabaseFiles {
   ProfileDatabaseFiles(const ProfileDatabaseFiles&) = delete;
   ProfileDatabaseFiles& operator=(const ProfileDatabaseFiles&) = delete;
 
-  // `threshold` is what a word must score to be indexed, without the scale of the scores. False
-  // after a message when a file can't be created.
+  // `base` is that of the new sequences, with which the files take their names. `threshold` is what
+  // a word must score to be indexed, without the scale of the scores. False after a message when a
+  // file can't be created.
   bool RPS_DbInfoInit(const std::string& base, int32_t profile_count, const std::string& matrix,
                       double threshold);
   // False after a message when the profile was made with other parameters than the first one, or
@@ -30,8 +31,6 @@ class ProfileDatabaseFiles {
   void add(const ScorematProfile& profile);
   // False after a message when not all could be written.
   bool RPS_DbClose();
-  // Gives the closed files their names. Until then searches find the ones of an earlier database.
-  bool replace_old_files();
 
  private:
   std::string base_;

@@ -1,4 +1,6 @@
 // domdbmake: makes a profile database of position-specific score matrices, one ASN.1 record a file.
+#include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <optional>
 #include <string>
@@ -22,6 +24,7 @@
 #include "search_api/program_start.h"
 #include "search_api/report/tabular_report.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqdb/file_places.h"
 #include "seqdb/write/writer.h"
 
 namespace quorl {
@@ -132,6 +135,13 @@ bool add_file(const std::string& path, const ScorematDefaults& defaults, SDMWrit
   return true;
 }
 
+// Any part of a database of domains.
+bool is_there(const std::string& database) {
+  return std::ranges::any_of(std::array{".pal", ".pin", ".rps"}, [&](const char* ending) {
+    return database_file_length(database + ending) > 0;
+  });
+}
+
 }  // namespace
 
 int16_t Qel_Main() {
@@ -167,18 +177,19 @@ int16_t Qel_Main() {
                                   .gap_extend = options_table[kGapExtend].intvalue,
                                   .scale = options_table[kScale].floatvalue};
   ProfileDatabaseFiles profiles;
-  if (!profiles.RPS_DbInfoInit(base, static_cast<int32_t>(files->size()), defaults.matrix,
-                               options_table[kThreshold].floatvalue)) {
+  if (!profiles.RPS_DbInfoInit(SDMWriterBase(sequences.get()), static_cast<int32_t>(files->size()),
+                               defaults.matrix, options_table[kThreshold].floatvalue)) {
     return kFailed;
   }
   bool complete = true;
   for (size_t k = 0; complete && k < files->size(); ++k) {
     complete = add_file((*files)[k], defaults, sequences.get(), &profiles);
   }
-  // What has been added stays also after a failure. Searches refuse it as incomplete.
-  complete &= profiles.RPS_DbClose();
+  if (!profiles.RPS_DbClose()) return kIncomplete;
+  // What was added before a failure stays, but not in place of an earlier database. Searches refuse
+  // it as incomplete.
+  if (!complete && is_there(base)) return kIncomplete;
   if (SeqdbmakeClose(std::move(sequences)) != 0) return kNotClosed;
-  complete &= profiles.replace_old_files();
   return complete ? kDone : kIncomplete;
 }
 

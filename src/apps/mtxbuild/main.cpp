@@ -1,10 +1,8 @@
 // mtxbuild: makes a matrix library from the checkpoints of iterated searches and their queries.
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -27,6 +25,7 @@
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/convert.h"
 #include "seqdb/reader.h"
+#include "seqdb/write/unfinished_files.h"
 
 namespace quorl {
 
@@ -97,27 +96,37 @@ LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string
   return profile;
 }
 
-// A file to be written over in place. If one that is there were emptied first, the file system
-// would write the new one out at once, which takes longer than to compute it.
-std::FILE* open_in_place(const std::string& path) {
-  const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
-  return file < 0 ? nullptr : ::fdopen(file, "w");
-}
-// Ends the file behind what has been written. Devices have no end.
-bool cut_here(std::FILE* file) {
-  return std::fflush(file) == 0 &&
-         (::ftruncate(::fileno(file), std::ftell(file)) == 0 || errno == EINVAL);
-}
-
-void save_profile(const LibraryProfile& profile, const std::string& path,
-                  const std::string& checkpoint) {
-  std::FILE* file = open_in_place(path);
-  if (!file) {
-    post_error("mtxbuild", SEV_ERROR, 0, 0, "Could not open checkpoint file");
-    stop_with("Unable to take matrix checkpoint from " + checkpoint + "\n");
+// The files of the new library. They take the places of an earlier one's when all are complete.
+class NewLibrary {
+ public:
+  explicit NewLibrary(const std::string& name) : unfinished_(UnfinishedFiles::of(name, true)) {
+    if (!unfinished_) std::exit(1);
   }
-  bool written = write_library_profile(file, profile);
-  written &= cut_here(file);
+
+  // The file that will lie at a path.
+  std::FILE* open(const std::string& path) {
+    places_.push_back(path);
+    return Qel_FileOpen(new_file(places_.size() - 1).c_str(), "w");
+  }
+  // False after a message.
+  bool replace_old() {
+    bool moved = true;
+    for (size_t i = 0; moved && i < places_.size(); ++i) {
+      moved = move_file(new_file(i), places_[i]);
+    }
+    return moved;
+  }
+
+ private:
+  std::string new_file(size_t number) const { return unfinished_->path_of(std::to_string(number)); }
+
+  const std::unique_ptr<UnfinishedFiles> unfinished_;
+  std::vector<std::string> places_;
+};
+
+void save_profile(const LibraryProfile& profile, std::FILE* file, const std::string& checkpoint) {
+  if (!file) post_error("mtxbuild", SEV_ERROR, 0, 0, "Could not open checkpoint file");
+  const bool written = file && write_library_profile(file, profile);
   if (!Qel_FileClose(file) || !written) {
     stop_with("Unable to take matrix checkpoint from " + checkpoint + "\n");
   }
@@ -139,10 +148,10 @@ int16_t Qel_Main() {
       read_name_list(names.pn, "Unable to open profiles file ");
   const std::vector<std::string> queries =
       read_name_list(names.sn, "Unable to open sequences file ");
-  std::FILE* matrix_list = open_or_stop(names.mn, "w", "Unable to open matrices file ");
-  std::FILE* parameter_file = open_or_stop(names.aux, "w", "Unable to open auxiliary file ");
   const size_t count = countProfiles("profiles", queries, checkpoints);
+  static NewLibrary library(options[kLibrary].strvalue);  // goes with the program, however it ends
 
+  std::string matrices;
   ProfileParameters parameters;
   parameters.matrix = options[kMatrix].strvalue;
   parameters.gap_open = options[kGapOpen].intvalue;
@@ -166,16 +175,21 @@ int16_t Qel_Main() {
     }
     const LibraryProfile profile = make_profile(query, checkpoint, &block);
     const std::string matrix = matrix_file_name(checkpoints[k]);
-    save_profile(profile, names.directory + matrix, checkpoint);
-    std::fprintf(matrix_list, "%s\n", matrix.c_str());
+    save_profile(profile, library.open(names.directory + matrix), checkpoint);
+    matrices += matrix + "\n";
 
     const auto length = static_cast<int32_t>(query.size());
     parameters.longest = std::max(parameters.longest, length);
     parameters.profiles.push_back({length, profile.own.K});
   }
-  write_profile_parameters(parameter_file, parameters);
+  std::FILE* matrix_list = library.open(names.mn);
+  std::FILE* parameter_file = library.open(names.aux);
+  const bool opened = matrix_list && parameter_file;
+  const bool written = opened && Qel_FilePuts(matrices.c_str(), matrix_list) >= 0 &&
+                       write_profile_parameters(parameter_file, parameters);
   const bool list_saved = Qel_FileClose(matrix_list);
-  return Qel_FileClose(parameter_file) && list_saved ? 0 : 1;
+  if (!Qel_FileClose(parameter_file) || !list_saved || !written) return 1;
+  return library.replace_old() ? 0 : 1;
 }
 
 }  // namespace quorl

@@ -1,11 +1,11 @@
 // mtxprep: gathers the matrices of a library in one binary file, or in the files of a profile
 // database with the sequences that go with them.
-#include <unistd.h>
-
 #include <cerrno>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <iterator>
+#include <memory>
 #include <span>
 #include <string>
 #include <utility>
@@ -19,6 +19,7 @@
 #include "runtime/files/piece_writer.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
+#include "seqdb/write/unfinished_files.h"
 
 namespace quorl {
 
@@ -73,10 +74,12 @@ class Library {
   ProfileParameters parameters_;
 };
 
-// Makes a new file: searches that still read an old one of that name keep it.
+// Until they are complete. What is left of them goes with the program, however that ends.
+std::unique_ptr<UnfinishedFiles> new_files;
+
 std::FILE* create_or_stop(const std::string& path, const char* message) {
-  ::unlink(path.c_str());
-  return open_or_stop(path, "wb", message);
+  if (std::filesystem::is_directory(path)) stop_with(message + path + "\n");
+  return open_or_stop(new_files->path_of(path), "wb", message);
 }
 
 void write_database(const Library& library, const std::string& base, std::FILE* rows_file) {
@@ -120,7 +123,7 @@ bool RPSConcatSequences(const Library& library, const std::string& directory,
     }
     return file;
   };
-  std::FILE* out = open(target, "w", "target");
+  std::FILE* out = open(new_files->path_of(target), "w", "target");
   for (const std::string& name : library.sequences()) {
     std::FILE* in = open(sequence_path(directory, name), "r", "source");
     char block[1 << 16];
@@ -166,6 +169,8 @@ int16_t Qel_Main() {
 
   const MatrixLibraryNames names = profscanMakeFileNames(base);
   const Library library(names);
+  new_files = UnfinishedFiles::of(base, true);
+  if (!new_files) return 1;
   std::FILE* big_file = create_or_stop(for_database ? base + ".rps" : names.mat,
                                        "rps-quorl: Unable to open big matrix file ");
   if (for_database) {
@@ -177,7 +182,11 @@ int16_t Qel_Main() {
   } else {
     write_matrices(library, big_file);
   }
-  return Qel_FileClose(big_file) ? 0 : 1;
+  if (!Qel_FileClose(big_file)) return 1;
+  // The sequences are no part of the database, until one is made of them.
+  const std::string& single_file = for_database ? base : names.mat;
+  if (!move_file(new_files->path_of(single_file), single_file)) return 1;
+  return !for_database || new_files->replace({}) ? 0 : 1;
 }
 
 }  // namespace quorl

@@ -11,8 +11,10 @@
 #include "runtime/text/number_text.h"
 #include "seqdb/alias_file.h"
 #include "seqdb/db_search_path.h"
+#include "seqdb/file_places.h"
 #include "seqdb/kx_list_file.h"
 #include "seqdb/reader.h"
+#include "seqdb/write/name_lock.h"
 
 namespace quorl {
 
@@ -32,7 +34,7 @@ bool not_written(const std::string& alias) {
 // An alias file goes before the volume of its name, even when it lists that volume.
 bool would_hide_database(const std::string& alias, bool is_protein) {
   return std::ranges::any_of(std::array{alias, volume_name(alias, 0)}, [&](const auto& name) {
-    return Qel_FileLength(volume_file_name(name, is_protein, volume_file::kIndex).c_str()) > 0;
+    return database_file_length(volume_file_name(name, is_protein, volume_file::kIndex)) > 0;
   });
 }
 
@@ -122,6 +124,8 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
   const std::shared_ptr<Int4List> kxs = Int4ListReadFromFile(options.kx_list_file);
   if (!kxs) return 1;
   Int4ListMakeUnique(kxs.get());
+  const auto lock = NameLock::get(alias, is_protein);
+  if (!lock) return 1;
 
   FoundSequences total;
   std::vector<std::string> made;

@@ -168,8 +168,14 @@ int16_t add_asn(SDMWriter* writer, const SDMOptions& options, const std::string&
 }
 
 int16_t add_input(SDMWriter* writer, const SDMOptions& options, const std::string& path) {
-  return options.input_is_asn ? add_asn(writer, options, path)
-                              : int16_t(SDMAddFasta(writer, path.c_str(), false));
+  if (!options.input_is_asn) return int16_t(SDMAddFasta(writer, path.c_str(), false));
+  const int32_t before = options.total_seqs;
+  const int16_t status = add_asn(writer, options, path);
+  if (status == kDone && options.total_seqs == before) {
+    post_error("seqdbmake", SEV_WARNING, 0, 0, "%s holds no sequences of %s", path.c_str(),
+               options.is_protein ? "proteins" : "nucleotides");
+  }
+  return status;
 }
 
 }  // namespace
@@ -218,6 +224,7 @@ int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& input
     }
     formatted.push_back({input, options.total_seqs});
   }
+  const auto lock = SDMWriterLock(writer.get());  // the inputs' names stand for parts of this one
   if (SeqdbmakeClose(std::move(writer)) != 0) return kNotClosed;
   if (inputs.size() > 1 && !make_input_aliases(options, formatted)) return kFailed;
   Qel_ErrLogPrintf("SUCCESS: formatted database %s\n", options.alias_name.c_str());

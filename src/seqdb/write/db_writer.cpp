@@ -1,6 +1,7 @@
 // The writer: volumes, one after the other (writer.h).
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <string_view>
 #include <vector>
 
@@ -26,6 +27,7 @@
 #include "seqdb/write/stored_lines.h"
 #include "seqdb/write/stored_residues.h"
 #include "seqdb/write/taxid_table.h"
+#include "seqdb/write/unfinished_files.h"
 #include "seqdb/write/volume_files.h"
 #include "seqdb/write/writer.h"
 
@@ -104,7 +106,6 @@ class Volume {
 };
 
 bool Volume::open() {
-  remove_volume(base_, options_.is_protein);
   if (!headers_.create(file_name(volume_file::kHeaders)) ||
       !sequences_.create(file_name(volume_file::kSequences))) {
     return false;
@@ -280,58 +281,50 @@ bool Volume::write_index_file() {
 }  // namespace
 
 struct SDMWriter {
-  explicit SDMWriter(SDMOptions* for_options)
+  SDMWriter(SDMOptions* for_options, std::unique_ptr<UnfinishedFiles> new_files)
       : options(for_options),
         name(for_options->base_name),
+        files(std::move(new_files)),
+        base(files->path_of(name)),
         residues(for_options->is_protein, for_options->version != kTextHeaders) {}
 
   SDMOptions* options;
   const std::string name;  // of the database
+  std::unique_ptr<UnfinishedFiles> files;
+  const std::string base;  // of the new files
   StoredResidues residues;
   std::unique_ptr<Volume> volume;
 
-  // An earlier database of the name can be used until the new one is complete.
-  std::string unfinished_volume(int number) const {
-    return volume_name(name + kUnfinished, number);
-  }
-  bool open_volume() {
-    volume = std::make_unique<Volume>(*options, unfinished_volume(options->volume));
+  bool open_volume(const std::string& volume_base) {
+    volume = std::make_unique<Volume>(*options, volume_base);
     return volume->open();
   }
   bool start_next_volume();
   bool replace_old_files();
-  void remove_files();
 };
-
-void SDMWriter::remove_files() {
-  volume.reset();
-  for (int i = 0; i <= options->volume; ++i) {
-    remove_volume(unfinished_volume(i), options->is_protein);
-  }
-}
 
 bool SDMWriter::replace_old_files() {
   const bool is_protein = options->is_protein;
+  std::vector<std::string> old_files = volume_files(name, is_protein);
+  bool is_hidden = false;
   if (options->volume == 0) {
-    if (!rename_volume(unfinished_volume(0), name, is_protein)) return false;
-    if (!remove_volume_list(name, is_protein)) {
-      post_error("seqdb", SEV_WARNING, 0, 0,
-                 "The new database %s is hidden by an alias file of that name", name.c_str());
+    const std::string alias = volume_file_name(name, is_protein, volume_file::kAlias);
+    is_hidden = !lists_own_volumes(name, is_protein);
+    if (!is_hidden) old_files.push_back(alias);
+  } else {
+    if (!SDX_MakeAliasFile(*options, base)) {
+      post_error("seqdb", SEV_ERROR, 0, 0, "Could not write the alias file %s", name.c_str());
+      return false;
     }
-    return true;
+    for (int i = 0; i <= options->volume; ++i) {
+      std::ranges::copy(volume_files(volume_name(name, i), is_protein),
+                        std::back_inserter(old_files));
+    }
   }
-  // The list is written first, as it needs room on the disk. Whoever opens the database while its
-  // volumes are replaced misses one, and doesn't get the new list with old ones.
-  const auto remove_old = [this, is_protein] {
-    remove_volume(name, is_protein);
-    for (int i = 0; i <= options->volume; ++i) remove_volume(volume_name(name, i), is_protein);
-  };
-  if (!SDX_MakeAliasFile(*options, remove_old)) {
-    post_error("seqdb", SEV_ERROR, 0, 0, "Could not write the alias file %s", name.c_str());
-    return false;
-  }
-  for (int i = 0; i <= options->volume; ++i) {
-    if (!rename_volume(unfinished_volume(i), volume_name(name, i), is_protein)) return false;
+  if (!files->replace(old_files)) return false;
+  if (is_hidden) {
+    post_error("seqdb", SEV_WARNING, 0, 0,
+               "The new database %s is hidden by an alias file of that name", name.c_str());
   }
   return true;
 }
@@ -347,15 +340,18 @@ bool SDMWriter::start_next_volume() {
       static_cast<long long>(volume->header_file_size()));
   if (!volume->finish()) return false;
   if (options->volume + 1 == kMaxVolumes) {
-    remove_files();  // first, as a fatal message may end the program
+    files.reset();  // first, as a fatal message may end the program
     post_error("seqdb", SEV_FATAL, 1, 0,
                "QUORL database exceeded %d volumes, please adjust the -v option to seqdbmake "
                "(number of bases per volume)",
                kMaxVolumes);
     return false;
   }
+  if (options->volume == 0 && !rename_volume(base, volume_name(base, 0), options->is_protein)) {
+    return false;
+  }
   options->base_name = volume_name(name, ++options->volume);
-  return open_volume();
+  return open_volume(volume_name(base, options->volume));
 }
 
 OwnedSDMWriter SeqdbmakeInit(SDMOptions* options) {
@@ -364,25 +360,24 @@ OwnedSDMWriter SeqdbmakeInit(SDMOptions* options) {
     post_error("seqdb", SEV_ERROR, 0, 0, "No database name was specified");
     return nullptr;
   }
-  if (!SDMCleanUp(*options)) return nullptr;
-  OwnedSDMWriter writer(new SDMWriter(options));
-  return writer->open_volume() ? std::move(writer) : nullptr;
+  auto files = UnfinishedFiles::of(options->base_name, options->is_protein);
+  if (!files || !SDMCleanUp(*options)) return nullptr;
+  OwnedSDMWriter writer(new SDMWriter(options, std::move(files)));
+  return writer->open_volume(writer->base) ? std::move(writer) : nullptr;
 }
 
-void SDMAbandon(SDMWriter* writer) {
-  if (!writer) return;
-  writer->remove_files();
-  delete writer;
-}
+void SDMAbandon(SDMWriter* writer) { delete writer; }
 
 SDMOptions& SDMWriterOptions(SDMWriter* writer) { return *writer->options; }
+const std::string& SDMWriterBase(const SDMWriter* writer) { return writer->base; }
+std::shared_ptr<const NameLock> SDMWriterLock(const SDMWriter* writer) {
+  return writer->files->lock();
+}
 
 int32_t SeqdbmakeClose(OwnedSDMWriter writer) {
   constexpr int32_t kFailed = 1;
-  if (!writer->volume->finish()) return kFailed;
-  if (!writer->replace_old_files()) return kFailed;
-  delete writer.release();
-  return 0;
+  const bool is_complete = writer->files && writer->volume->finish();
+  return is_complete && writer->replace_old_files() ? 0 : kFailed;
 }
 
 SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence) {

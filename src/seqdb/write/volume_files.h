@@ -1,24 +1,24 @@
-// The files of a database as things to be renamed and removed.
+// The files of a database as things to be listed, renamed and removed.
 #pragma once
 
-#include <functional>
 #include <string>
+#include <vector>
 
 #include "seqdb/write/writer.h"
 
 namespace quorl {
 
+// All that a volume may have, its index file first.
+std::vector<std::string> volume_files(const std::string& base, bool is_protein);
 // Removes one volume, its index file first, so that nobody opens the rest.
 void remove_volume(const std::string& base, bool is_protein);
-// Gives a volume the name of another one, whose files go. False after a message.
+// Gives a volume another name. False after a message.
 bool rename_volume(const std::string& from, const std::string& to, bool is_protein);
 
-// Removes the alias file of a name if it lists only volumes of that name. False when there is an
-// alias file that lists anything else.
-bool remove_volume_list(const std::string& base, bool is_protein);
+// False when the name has an alias file that lists anything else.
+bool lists_own_volumes(const std::string& base, bool is_protein);
 
-// Writes the alias file of a database that was divided into volumes; nothing, and false, for one.
-bool SDX_MakeAliasFile(const SDMOptions& options,
-                       const std::function<void()>& once_written = nullptr);
+// Writes the alias file of a database that was divided into volumes, which lie beside it.
+bool SDX_MakeAliasFile(const SDMOptions& options, const std::string& base);
 
 }  // namespace quorl

@@ -7,11 +7,13 @@
 //   SeqdbmakeClose(std::move(writer));     // 0 when the database is complete
 //
 // A database that is not closed with success leaves no files behind, and an earlier one of its name
-// as it was.
+// as it was. Whoever opens that name finds the earlier one until the new one is complete, whatever
+// becomes of the program. Another run that makes a database of the name waits.
 #pragma once
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -22,6 +24,7 @@
 
 namespace quorl {
 
+class NameLock;               // seqdb/write/name_lock.h
 struct SDMTaxidDeflineTable;  // seqdb/write/taxid_table.h
 
 // What becomes of an earlier database with the same name.
@@ -74,6 +77,12 @@ using OwnedSDMWriter = Owned<SDMWriter, SDMAbandon>;
 // The options must outlive the writer. Null after a message.
 OwnedSDMWriter SeqdbmakeInit(SDMOptions* options);
 SDMOptions& SDMWriterOptions(SDMWriter* writer);
+// The path of the new files without their endings. Others that begin with it become files of the
+// database together with its own.
+const std::string& SDMWriterBase(const SDMWriter* writer);
+// Other runs wait with a database of the same name as long as somebody has this, also when the
+// writer is closed.
+std::shared_ptr<const NameLock> SDMWriterLock(const SDMWriter* writer);
 // Finishes the last volume, and lists several in an alias file. 0 when the database is complete.
 int32_t SeqdbmakeClose(OwnedSDMWriter writer);
 

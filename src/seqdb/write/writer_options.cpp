@@ -79,6 +79,13 @@ std::optional<SDMOptions> SDMOptionsNew(SDMOptions given) {
   if (given.base_name.empty()) given.base_name = given.input;
   if (given.alias_name.empty()) given.alias_name = given.base_name;
   if (given.id_prefix.empty()) given.id_prefix = given.alias_name;
+  for (const std::string& name : {given.base_name, given.alias_name}) {
+    if (!std::strchr(Qel_FileNameFind(name.c_str()), '"')) continue;
+    post_error("seqdb", SEV_ERROR, 0, 0,
+               "The name %s can't be that of a database: lists of them have \" around names",
+               name.c_str());
+    return std::nullopt;
+  }
   if (given.bases_per_volume <= 0) given.bases_per_volume = kUsualBases;
   if (given.is_protein) given.bases_per_volume /= 4;
   given.seqs_per_volume = std::max(given.seqs_per_volume, 0);
@@ -86,17 +93,19 @@ std::optional<SDMOptions> SDMOptionsNew(SDMOptions given) {
   return given;
 }
 
+std::vector<std::string> volume_files(const std::string& base, bool is_protein) {
+  std::vector<std::string> files;
+  for (const char* ending : kEndings) files.push_back(volume_file_name(base, is_protein, ending));
+  return files;
+}
+
 void remove_volume(const std::string& base, bool is_protein) {
   readdb_forget();
-  for (const char* ending : kEndings) {
-    Qel_FileRemove(volume_file_name(base, is_protein, ending).c_str());
-  }
+  for (const std::string& file : volume_files(base, is_protein)) Qel_FileRemove(file.c_str());
 }
 
 bool rename_volume(const std::string& from, const std::string& to, bool is_protein) {
-  remove_volume(to, is_protein);
-  // The index file last: with it the volume can be opened.
-  return std::all_of(kEndings.rbegin(), kEndings.rend(), [&](const char* ending) {
+  return std::ranges::all_of(kEndings, [&](const char* ending) {
     const std::string old_path = volume_file_name(from, is_protein, ending);
     const std::string new_path = volume_file_name(to, is_protein, ending);
     if (!exists(old_path) || Qel_FileRename(old_path.c_str(), new_path.c_str())) return true;
@@ -106,10 +115,8 @@ bool rename_volume(const std::string& from, const std::string& to, bool is_prote
   });
 }
 
-bool remove_volume_list(const std::string& base, bool is_protein) {
-  const std::string path = alias_path(base, is_protein);
-  if (!exists(path)) return true;
-  return !listed_volumes(base, is_protein).has_others && Qel_FileRemove(path.c_str());
+bool lists_own_volumes(const std::string& base, bool is_protein) {
+  return !exists(alias_path(base, is_protein)) || !listed_volumes(base, is_protein).has_others;
 }
 
 bool SDMCleanUp(const SDMOptions& options) {
@@ -147,12 +154,11 @@ bool SDMCleanUp(const SDMOptions& options) {
   return true;
 }
 
-bool SDX_MakeAliasFile(const SDMOptions& options, const std::function<void()>& once_written) {
-  if (options.volume == 0) return false;
+bool SDX_MakeAliasFile(const SDMOptions& options, const std::string& base) {
   AliasContent content;
   content.title = options.title;
   content.volumes = options.volume + 1;
-  return SDX_CreateAliasFileEx(options.alias_name, options.is_protein, content, once_written);
+  return SDX_CreateAliasFileEx(base, options.is_protein, content);
 }
 
 }  // namespace quorl

@@ -1,0 +1,50 @@
+#include "seqdb/file_places.h"
+
+#include <unistd.h>
+
+#include "runtime/files/files.h"
+#include "runtime/text/text.h"
+#include "seqdb/volume_format.h"
+
+namespace quorl {
+
+namespace {
+
+bool exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
+
+// "db.01" is a volume of "db".
+bool has_volume_number(const std::string& name) {
+  const size_t size = name.size();
+  return size > 3 && name[size - 3] == '.' && is_digit(name[size - 2]) && is_digit(name[size - 1]);
+}
+
+}  // namespace
+
+std::string new_files_directory(const std::string& database, bool is_protein) {
+  return volume_file_name(database, is_protein, "new");
+}
+
+std::string place_of(const std::string& path) {
+  const size_t dot = path.rfind('.');
+  const char* const file = Qel_FileNameFind(path.c_str());
+  if (dot == path.npos || path.c_str() + dot < file) return path;
+  const bool is_protein = path[dot + 1] != 'n';  // as are the files of profiles
+  std::string database = path.substr(0, dot);
+  for (;;) {
+    const std::string directory = new_files_directory(database, is_protein);
+    if (exists(directory)) {
+      const std::string there = directory + '/' + file;
+      if (exists(there)) return there;
+      if (exists(there + kGone)) return "";
+    }
+    if (!has_volume_number(database)) return path;
+    database.resize(database.size() - 3);
+  }
+}
+
+int64_t database_file_length(const std::string& path) {
+  return read_at_place(path,
+                       [](const std::string& place) { return Qel_FileLength(place.c_str()); });
+}
+
+}  // namespace quorl
