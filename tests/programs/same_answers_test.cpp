@@ -60,21 +60,18 @@ class SameAnswers : public ProgramTest {
 };
 
 TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
-  // Weak hits can depend on the company of a query: the cutoffs of linked hits come from the mean
-  // length of all queries, and the first look at a nucleotide hit from the size of the word table.
-  struct Case {
-    const char* search;
-    const std::vector<std::string>* queries;
-    bool alone = true;  // each query is also searched alone
-  };
-  const std::vector<Case> cases = {
+  const std::vector<std::pair<const char*, const std::vector<std::string>*>> cases = {
       {"-p quorlp -d proteins", &protein_queries_},
-      {"-p quorln -d genes -r 2 -e 1e-6", &gene_queries_},
+      {"-p quorlp -d proteins -C F -e 1e-5", &protein_queries_},
+      {"-p quorlp -d proteins -g F", &protein_queries_},
+      {"-p quorln -d genes -r 2", &gene_queries_},
+      {"-p quorln -d genes -n T -W 12 -e 1000", &gene_queries_},
       {"-p quorlx -d proteins", &gene_queries_},
-      {"-p tquorln -d genes", &protein_queries_},
-      {"-p tquorlx -d genes -e 1e-5", &gene_queries_, false},
+      {"-p quorlx -d proteins -g F", &gene_queries_},
+      {"-p tquorln -d genes -e 100", &protein_queries_},
+      {"-p tquorlx -d genes -e 1e-5", &gene_queries_},
   };
-  for (const auto& [options, queries, alone] : cases) {
+  for (const auto& [options, queries] : cases) {
     std::string all;
     for (const std::string& query : *queries) all += query;
     write("queries.fa", all);
@@ -85,7 +82,6 @@ TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
     EXPECT_TRUE(search("many", line) == report) << options;
     EXPECT_TRUE(search("many", line + " -a 8") == report) << options;
 
-    if (!alone) continue;
     std::string one_by_one;
     for (const std::string& query : *queries) {
       write("queries.fa", query);
@@ -133,6 +129,22 @@ TEST_F(SameAnswers, ForStrictLimits) {
       EXPECT_EQ(strict, lines_within(line, within)) << line << limit;
     }
   }
+}
+
+// The older engine joins the queries of a greedy search to one sequence.
+TEST_F(SameAnswers, ForQueriesOfAGreedySearch) {
+  const std::string search =
+      "cd one && qmain -V T -n T -W 12 -e 1000 -m 8 -p quorln -d genes -i ../queries.fa";
+  std::string all, one_by_one;
+  for (size_t i = 0; i < gene_queries_.size(); ++i) {
+    const std::string query = gene_queries_[i].substr(0, 100 + 100 * i) + "\n";
+    all += query;
+    write("queries.fa", query);
+    one_by_one += run(search).out;
+  }
+  EXPECT_GT(std::ranges::count(one_by_one, '\n'), 100);
+  write("queries.fa", all);
+  EXPECT_EQ(run(search).out, one_by_one);
 }
 
 // Here each query is a batch, but several look up their words together.

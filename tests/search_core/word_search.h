@@ -232,11 +232,23 @@ class WordSearch {
   const QuorlScoreBlk& score_block() const { return *sbp_; }
   const SQuorlScoreMatrix& matrix() const { return sbp_->matrix; }
 
+  // Where the query that has this offset begins and ends.
+  std::pair<int32_t, int32_t> query_around(int32_t offset) const {
+    const auto is_behind = [offset](const auto& context) { return context.query_offset > offset; };
+    const auto next = std::ranges::find_if(contexts_, is_behind);
+    const int32_t query = std::prev(next)->query_index;
+    const auto own = [query](const auto& context) { return context.query_index == query; };
+    const auto first = std::ranges::find_if(contexts_, own);
+    const auto last = std::prev(std::find_if_not(first, contexts_.end(), own));
+    return {first->query_offset, last->query_offset + last->query_length};
+  }
+
  private:
   void add_context(const Letters& letters, uint8_t sentinel) {
     QuorlContextInfo context = {};
     context.query_offset = static_cast<int32_t>(buffer_.size()) - 1;
     context.query_length = static_cast<int32_t>(letters.size());
+    context.query_index = static_cast<int32_t>(contexts_.size()) / (is_protein_ ? 1 : 2);
     context.valid = true;
     contexts_.push_back(context);
     buffer_.insert(buffer_.end(), letters.begin(), letters.end());

@@ -91,6 +91,16 @@ int QUORLResultHspScoreCmp(const QUORLResultHsp& a, const QUORLResultHsp& b) {
 
 void sort_by_score(std::vector<QUORL_HSP*>* hsps) { heap_sort(*hsps, score_compare_hsps); }
 
+void sort_each_query(std::vector<QUORL_HSP*>* hsps,
+                     int (*compare)(const QUORL_HSP*, const QUORL_HSP*)) {
+  const auto query_of = [](const QUORL_HSP* hsp) { return hsp->context / 2; };
+  std::ranges::stable_sort(*hsps, {}, query_of);
+  for (auto begin = hsps->begin(), end = begin; begin != hsps->end(); begin = end) {
+    end = std::ranges::upper_bound(begin, hsps->end(), query_of(*begin), {}, query_of);
+    heap_sort(std::span(begin, end), compare);
+  }
+}
+
 // ---- Results
 
 QUORLResultHitlist::QUORLResultHitlist() = default;

@@ -97,6 +97,9 @@ inline int Int4Compare(int32_t a, int32_t b) { return (a > b) - (a < b); }
 int score_compare_hsps(const QUORL_HSP* a, const QUORL_HSP* b);
 // Sorts as score_compare_hsps says. Equal HSPs take the order that the system's heap sort gives.
 void sort_by_score(std::vector<QUORL_HSP*>* hsps);
+// Sorts HSPs of several nucleotide queries, each query's as if there were no others.
+void sort_each_query(std::vector<QUORL_HSP*>* hsps,
+                     int (*compare)(const QUORL_HSP*, const QUORL_HSP*));
 
 // An HSP of a result.
 struct QUORLResultHsp {

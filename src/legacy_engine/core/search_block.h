@@ -65,6 +65,7 @@ struct QUORLContext {
   // Only these stretches give words, in order; none: the whole context.
   std::vector<SSeqRange> indexed;
   bool lookup_masked = false;  // `indexed` holds, even when it is empty
+  double search_space = 0;     // of a greedy search, which may have many queries
 };
 
 // Words that the lookup table takes in place of all possible ones: those of a single subject.

@@ -28,8 +28,7 @@ PairScores pair_scores_of(const QuorlSearchBlk& search) {
 
 double search_space_of(const QuorlSearchBlk& search, const QUORL_HSP& hsp) {
   if (!search.parameters.greedy_params) return search.search_space;
-  const QUORL_SequenceBlk& query = *search.contexts[static_cast<size_t>(hsp.context)].query;
-  return static_cast<double>(search.db_length_eff) * query.effective_length;
+  return search.contexts[static_cast<size_t>(hsp.context)].search_space;
 }
 
 double GetDbSubjRatio(const QuorlSearchBlk& search, int32_t subject_length) {

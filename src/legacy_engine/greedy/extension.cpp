@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "legacy_engine/greedy/align.h"
 #include "legacy_engine/greedy/lookup_table.h"
 #include "legacy_engine/greedy/parameters.h"
+#include "legacy_engine/greedy/query_set_up.h"
 #include "legacy_engine/greedy/subject_bases.h"
 #include "legacy_engine/stats/score_block.h"
 #include "legacy_engine/words/word_finders.h"
@@ -118,9 +120,10 @@ class SubjectExtensions {
                              [](const auto& match) { return match.q_off - match.s_off; });
     extended_.resize(matches_.size());
     if (search_.subject_threads > 1 && !greedy_.dynamic_programming) extend_together();
-    std::vector<Extent> found;
+    std::map<int32_t, std::vector<Extent>> found_in;  // by query
     for (size_t i = 0; i < matches_.size(); ++i) {
       const QgreedyExactMatch& match = matches_[i];
+      std::vector<Extent>& found = found_in[greedy_query_at(search_, match.q_off - 1)];
       if (is_covered(match, found) || !is_worth_gaps(match)) continue;
       ++search_.counters.second_pass_extensions;
       if (!extended_[i]) {
@@ -205,10 +208,12 @@ class SubjectExtensions {
   void save(const QgreedyExactMatch& match, Alignment* alignment) {
     // Dynamic programming starts from a pair of letters: behind the match there may be none.
     const int32_t back = greedy_.dynamic_programming;
+    // The strand shows later.
+    const int32_t context = search_.first_context + 2 * greedy_query_at(search_, match.q_off - 1);
     QuorlNtSaveCurrentHspGapped(
         &search_, alignment->score, alignment->query_start, alignment->subject_start,
         alignment->query_length, alignment->subject_length, match.q_off - back, match.s_off - back,
-        search_.first_context,
+        static_cast<int16_t>(context),
         greedy_.makes_alignments() ? QgreedyFillHspGapInfo(alignment) : nullptr);
   }
 

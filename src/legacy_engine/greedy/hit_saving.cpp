@@ -55,7 +55,7 @@ void QgreedySaveCurrentHitlist(QuorlSearchBlk* search) {
   if (!hits || hits->hsp_array.empty()) return;
   const QgreedyParameterBlk& greedy = *search->parameters.greedy_params;
   const int32_t most = greedy.dynamic_programming ? 0 : search->parameters.hsp_num_max;
-  sort_by_score(&hits->hsp_array);
+  sort_each_query(&hits->hsp_array, score_compare_hsps);
   std::map<int32_t, std::unique_ptr<QUORLResultHitlist>> subjects;  // by query
   for (QUORL_HSP* hsp : hits->hsp_array) {
     if (greedy.identity_cutoff > 0 && QgreedyGetHspPercentIdentity(*hsp) < greedy.identity_cutoff) {

@@ -211,9 +211,14 @@ bool set_statistics(QuorlSearchBlk* search) {
   return any_valid;
 }
 
-// The adjustment of the first strand serves the whole database.
+// For each query the adjustment of its first strand serves the whole database. The footer tells
+// that of the first one.
 void set_effective_lengths(QuorlSearchBlk* search) {
-  bool is_first = true;
+  const auto db_length = [search](int32_t adjustment) {
+    return std::max<int64_t>(search->db_length - int64_t(search->db_seq_count) * adjustment, 1);
+  };
+  int32_t last_query = -1;
+  int64_t own_db_length = 0;
   for (int32_t i = search->first_context; i <= search->last_context; ++i) {
     const Quorl_KarlinBlk& karlin = search->score_block->kbp[i];
     QUORL_SequenceBlk& query = *search->contexts[i].query;
@@ -222,10 +227,11 @@ void set_effective_lengths(QuorlSearchBlk* search) {
     QuorlComputeLengthAdjustment(karlin.K, karlin.logK, 1 / karlin.H, 0, query.source_length,
                                  search->db_length, search->db_seq_count, &adjustment);
     query.effective_length = std::max(query.source_length - adjustment, int32_t(1 / karlin.K));
-    if (std::exchange(is_first, false)) search->length_adjustment = adjustment;
+    if (last_query < 0) search->length_adjustment = adjustment;
+    if (std::exchange(last_query, i / 2) != i / 2) own_db_length = db_length(adjustment);
+    search->contexts[i].search_space = double(own_db_length) * query.effective_length;
   }
-  search->db_length_eff = std::max<int64_t>(
-      search->db_length - int64_t(search->db_seq_count) * search->length_adjustment, 1);
+  search->db_length_eff = db_length(search->length_adjustment);
 }
 
 // X-drops are raw scores here.
@@ -280,6 +286,11 @@ bool finish_greedy_set_up(QuorlSearchBlk* search, const QUORL_OptionsBlk& option
   if (QgreedyBuildLookupTable(search)) return true;
   complain(search, "Failed to construct a lookup table");
   return false;
+}
+
+int32_t greedy_query_at(const QuorlSearchBlk& search, int32_t place) {
+  const auto next = std::ranges::upper_bound(search.query_offsets, place);
+  return static_cast<int32_t>(next - search.query_offsets.begin() - 1) / 2;
 }
 
 }  // namespace quorl

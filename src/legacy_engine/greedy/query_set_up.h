@@ -25,4 +25,7 @@ void set_greedy_contexts(QuorlSearchBlk* search, const SeqLoc* queries,
 // message, when there is nothing to search.
 bool finish_greedy_set_up(QuorlSearchBlk* search, const QUORL_OptionsBlk& options);
 
+// The number of the query that has this place among the letters of all.
+int32_t greedy_query_at(const QuorlSearchBlk& search, int32_t place);
+
 }  // namespace quorl

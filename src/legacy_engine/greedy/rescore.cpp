@@ -17,7 +17,6 @@
 #include "legacy_engine/results/traceback.h"
 #include "legacy_engine/stats/parameters.h"
 #include "legacy_engine/stats/score_block.h"
-#include "runtime/lists/heap_sort.h"
 #include "runtime/threads/workers.h"
 
 namespace quorl {
@@ -158,7 +157,7 @@ Inclusion QUORL_HSPInclusionTest(const QUORL_HSP& a, const QUORL_HSP& b) {
 void QuorlSortUniqHspArray(QUORL_HitList* hits) {
   constexpr int32_t kMostNeighbours = 20;
   std::vector<QUORL_HSP*>& hsps = hits->hsp_array;
-  heap_sort(hsps, diag_compare_hsps);
+  sort_each_query(&hsps, diag_compare_hsps);
   for (size_t i = 1; i < hsps.size(); ++i) {
     int32_t seen = 0;
     for (size_t j = i; j-- > 0 && hsps[i] && seen < kMostNeighbours;) {
@@ -186,7 +185,7 @@ void enter_query(const QuorlSearchBlk& search, QUORL_HSP* hsp) {
 // Leaves each query its best HSPs, as many as the user wants.
 void limit_hits(QUORL_HitList* hits, int32_t most) {
   std::vector<QUORL_HSP*> ranked = hits->hsp_array;
-  sort_by_score(&ranked);
+  sort_each_query(&ranked, score_compare_hsps);
   std::map<int32_t, int32_t> counts;  // by query
   std::erase_if(ranked, [&](const QUORL_HSP* hsp) { return ++counts[hsp->context / 2] <= most; });
   const std::set<const QUORL_HSP*> too_many(ranked.begin(), ranked.end());

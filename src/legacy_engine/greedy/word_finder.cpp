@@ -9,6 +9,7 @@
 #include "legacy_engine/greedy/extension.h"
 #include "legacy_engine/greedy/lookup_table.h"
 #include "legacy_engine/greedy/parameters.h"
+#include "legacy_engine/greedy/query_set_up.h"
 #include "runtime/threads/workers.h"
 #include "search_core/lookup/large_words.h"
 
@@ -20,12 +21,13 @@ namespace {
 // diagonals.
 class Diagonals {
  public:
-  Diagonals(const QgreedyParameterBlk& parameters, int32_t window, int32_t step, int32_t hits)
-      : word_(parameters.words->matched_bases),
-        needed_(parameters.words->needed_bases),
-        window_(window),
+  Diagonals(const QuorlSearchBlk& search, int32_t step, int32_t hits)
+      : search_(search),
+        word_(search.parameters.greedy_params->words->matched_bases),
+        needed_(search.parameters.greedy_params->words->needed_bases),
+        window_(search.parameters.window_size),
         step_(step),
-        min_step_(parameters.two_hit_min_step),
+        min_step_(search.parameters.greedy_params->two_hit_min_step),
         buckets_(std::bit_ceil(static_cast<size_t>(std::clamp(hits, kFewest, kMost)))) {}
 
   // Takes the hits in the order of the subject. Both positions are those behind the word.
@@ -36,6 +38,9 @@ class Diagonals {
       return !needs_two_hits() && word_ >= needed_;
     }
     const int32_t distance = s - entry->position;
+    if (needs_two_hits() && distance > step_ && !lie_in_one_query(q - distance, q)) {
+      return restart(entry, s);
+    }
     if (needs_two_hits() && distance < min_step_) {
       if (distance > step_ && entry->length >= needed_) return false;
       if (distance != step_) return restart(entry, s);
@@ -64,6 +69,9 @@ class Diagonals {
   };
 
   bool needs_two_hits() const { return window_ > 0; }
+  bool lie_in_one_query(int32_t q, int32_t other) const {  // behind their words
+    return greedy_query_at(search_, q - 1) == greedy_query_at(search_, other - 1);
+  }
   std::vector<Entry>& bucket(int32_t diagonal) {
     return buckets_[static_cast<uint32_t>(diagonal) % buckets_.size()];
   }
@@ -88,6 +96,7 @@ class Diagonals {
     return !needs_two_hits() && word_ >= needed_;
   }
 
+  const QuorlSearchBlk& search_;
   const int32_t word_, needed_, window_, step_, min_step_;
   std::vector<std::vector<Entry>> buckets_;
 };
@@ -142,8 +151,7 @@ class ExactMatches {
       : search_(*search),
         scan_(search_),
         window_(search_.parameters.greedy_params->words->window),
-        diagonals_(*search_.parameters.greedy_params, search_.parameters.window_size, scan_.step(),
-                   scan_.longest_chain()) {}
+        diagonals_(search_, scan_.step(), scan_.longest_chain()) {}
 
   // Threads that share the subject look up a part each, while one judges what they found before.
   void find() {

@@ -335,8 +335,9 @@ SeqAlign* RedoAlignmentCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& opti
   params.subject_translated = search->program == kLegacyTquorln;
   params.with_p_value = options.unified_pvalues && !search->position_based;
   params.link = parameters.sum_statistics;
-  // At least 1: an alignment that scores nothing has no letters.
-  params.cutoff_score = params.link ? static_cast<int32_t>(parameters.cutoff_s2 * scale) : 1;
+  if (params.link) {
+    rescoring.queries.front().cutoff_score = static_cast<int32_t>(parameters.cutoff_s2 * scale);
+  }
   params.cutoff_evalue = parameters.cutoff_e;
   params.score_lambda = &profscanKarlinLambdaNR;
 

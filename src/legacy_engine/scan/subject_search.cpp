@@ -85,7 +85,11 @@ class SubjectSearch {
     }
     QUORL_HitList& hits = *search_.hit_list;
     if (hits.hsp_array.empty()) return;
-    if (!hits.do_not_reallocate) sort_by_score(&hits.hsp_array);
+    if (!hits.do_not_reallocate) {
+      const bool has_many_queries = search_.parameters.greedy_params != nullptr;
+      has_many_queries ? sort_each_query(&hits.hsp_array, score_compare_hsps)
+                       : sort_by_score(&hits.hsp_array);
+    }
     const QUORL_SequenceBlk& piece = search_.subject;
     if (search_.parameters.gapped && search_.program != kLegacyQuorln) {
       QuorlPreliminaryGappedScore(&search_, piece.sequence, piece.length, frame);

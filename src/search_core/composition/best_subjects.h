@@ -23,9 +23,13 @@ class BestSubjects {
     for (int32_t i = 0; i < query_count; ++i) heaps_.emplace_back(hit_list_size, inclusion_evalue);
   }
 
-  // Whether no query can use a subject with such a preliminary e-value.
+  // Whether the query can't use a subject with such a preliminary e-value.
+  bool is_done(int32_t query, double evalue) const {
+    const auto& heap = heaps_[query];
+    return heap.filled_to_cutoff() && evalue > kEvalueStretch * heap.evalue_cutoff();
+  }
+  // The same for all queries.
   bool QuorlCompo_EarlyTermination(double evalue) {
-    constexpr double kEvalueStretch = 5;  // how far realignment may improve an e-value
     // A heap that is filled stays so.
     while (filled_ < heaps_.size() && heaps_[filled_].filled_to_cutoff()) ++filled_;
     return filled_ == heaps_.size() &&
@@ -44,6 +48,8 @@ class BestSubjects {
   std::optional<Matches> pop_worst(int32_t query) { return heaps_[query].pop(); }
 
  private:
+  static constexpr double kEvalueStretch = 5;  // how far realignment may improve an e-value
+
   std::vector<QuorlCompo_Heap<Matches>> heaps_;
   size_t filled_ = 0;  // heaps known to be filled, from the first on
 };

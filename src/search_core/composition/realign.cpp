@@ -185,7 +185,7 @@ class Realignment {
       if (!engine_.realign_with_xdrop(window, m, work_.pair.rule, params_.gap_costs, &realigned)) {
         continue;
       }
-      if (realigned.score >= params_.cutoff_score) {
+      if (realigned.score >= window.query->cutoff_score) {
         add_with_distinct_ends(realigned);
       } else {
         engine_.free_traceback(realigned.context);
@@ -262,7 +262,7 @@ class Realignment {
   }
 
   bool is_wanted(const QuorlCompo_Window& window, int32_t score, double logK) {
-    if (params_.link) return score >= params_.cutoff_score;
+    if (params_.link) return score >= window.query->cutoff_score;
     const double evalue = window.query->search_space * std::exp(logK - lambda_ * score);
     if (evalue >= params_.cutoff_evalue) return false;
     const bool is_first = std::ranges::none_of(

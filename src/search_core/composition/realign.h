@@ -34,7 +34,8 @@ struct QuorlCompo_QueryEntry {
   int32_t origin;  // in the concatenated queries
   QuorlCompo_Residues residues;
   Quorl_ResidueComposition composition;
-  double search_space;  // effective
+  double search_space;       // effective
+  int32_t cutoff_score = 1;  // lowest one of a realigned match; without letters it scores nothing
 };
 
 struct QuorlCompo_Range {
@@ -63,7 +64,6 @@ struct Quorl_RedoAlignParams {
   bool subject_translated;
   bool with_p_value;     // also rate how unlike the compositions are
   bool link;             // matches will be linked by sum statistics: judge scores, not e-values
-  int32_t cutoff_score;  // lowest score of a realigned match
   double cutoff_evalue;  // of the Smith-Waterman method when matches are not linked
   ScoreLambda score_lambda;
 };

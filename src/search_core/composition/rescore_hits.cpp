@@ -296,6 +296,7 @@ int32_t rescore_stream(const Rescoring& search, const QuorlSeqSrc* source, int32
   };
   const auto take = [&](const Quorl_HSPList& preliminary, RescoredSubject subject) {
     if (best->QuorlCompo_EarlyTermination(preliminary.lowest_evalue)) return false;
+    if (best->is_done(preliminary.query_index, preliminary.lowest_evalue)) return true;
     if (!subject.notes.empty()) std::fputs(subject.notes.c_str(), stderr);
     if ((status = subject.status) != 0) return false;
     if (subject.list) {
@@ -366,7 +367,11 @@ int16_t Quorl_RedoAlignmentCore(QuorlProgramNumber program, const QuorlSequenceB
   params.subject_translated = Quorl_SubjectIsTranslated(program);
   params.with_p_value = ext_params->options->unified_p_values > 0;
   params.link = hit_params->sum_statistics;
-  params.cutoff_score = params.link ? static_cast<int32_t>(hit_params->cutoff_min * scale) : 1;
+  for (int32_t i = 0; params.link && i < query_info->query_count; ++i) {
+    if (!query_info->contexts[i].valid) continue;
+    search.queries[i].cutoff_score =
+        static_cast<int32_t>(hit_params->context_cutoffs[i].cutoff_score * scale);
+  }
   params.cutoff_evalue = hit_params->options->expect_value;
   params.score_lambda = &Quorl_KarlinLambdaNR;
 

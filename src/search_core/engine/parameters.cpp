@@ -44,6 +44,25 @@ int32_t buffer_end(const QuorlQueryInfo* info) {
   return last.query_offset + last.query_length;
 }
 
+// The contexts of one query among others.
+struct QueryExtent {
+  int32_t letters;  // from the first one's first to the last one's last
+  int32_t contexts;
+
+  // Of the query that has this context.
+  QueryExtent(const QuorlQueryInfo* info, int32_t context) {
+    const auto is_same = [info, context](int32_t other) {
+      return info->contexts[other].query_index == info->contexts[context].query_index;
+    };
+    int32_t first = context, last = context;
+    while (first > 0 && is_same(first - 1)) --first;
+    while (last < info->last_context && is_same(last + 1)) ++last;
+    const QuorlContextInfo& end = info->contexts[last];
+    letters = end.query_offset + end.query_length - info->contexts[first].query_offset;
+    contexts = last - first + 1;
+  }
+};
+
 int32_t score_for_evalue(double evalue, const Quorl_KarlinBlk& block, int64_t search_space,
                          bool gap_decay, double decay_rate) {
   int32_t score = 1;
@@ -322,8 +341,6 @@ int16_t QuorlHitSavingParametersUpdate(QuorlProgramNumber program, const QuorlSc
   // Linked HSPs are significant together: each alone may score less.
   const bool linked = params->link_params && !sbp->kbp_gap.empty();
   const int64_t subject_length = average_subject_length;
-  const int64_t query_length = buffer_end(query_info) / (query_info->last_context + 1);
-  const int64_t pair_space = subject_length * std::min(subject_length, query_length);
 
   params->cutoff_min = kNoCutoff;
   for (int32_t i = query_info->first_context; i <= query_info->last_context; ++i) {
@@ -335,6 +352,9 @@ int16_t QuorlHitSavingParametersUpdate(QuorlProgramNumber program, const QuorlSc
     }
     const int64_t space = program == kRpsTquorln ? context.search_space / 6 : context.search_space;
     const int32_t single = score_for_evalue(options->expect_value, blocks[i], space, false, 0);
+    const QueryExtent query(query_info, i);
+    const int64_t pair_space =
+        subject_length * std::min<int64_t>(subject_length, query.letters / query.contexts);
     const int32_t linkable = linked ? score_for_evalue(1.0, blocks[i], pair_space, true,
                                                        params->link_params->gap_decay_rate)
                                     : single;
@@ -361,8 +381,8 @@ void CalculateLinkHSPCutoffs(QuorlProgramNumber program, const QuorlQueryInfo* q
   const Quorl_KarlinBlk* block = smallest_lambda(sbp->kbp, query_info);
   if (!block) return;
   constexpr double kGapProbability = 0.5;
-  const int32_t query_length =
-      std::max((buffer_end(query_info) - 1) / (query_info->last_context + 1), 1);
+  const QueryExtent query(query_info, query_info->last_context);
+  const int32_t query_length = std::max((query.letters - 1) / query.contexts, 1);
   if (Quorl_SubjectIsTranslated(program) || program == kRpsTquorln) {
     subject_length /= 3;
     db_length /= 3;

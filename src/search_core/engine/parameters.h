@@ -116,7 +116,8 @@ int16_t QuorlHitSavingParametersUpdate(QuorlProgramNumber program, const QuorlSc
                                        const QuorlQueryInfo* query_info,
                                        int32_t average_subject_length,
                                        QuorlHitSavingParameters* params);
-// The two cutoffs of sum statistics for one subject of an ungapped search.
+// The two cutoffs of sum statistics for one subject of an ungapped search. The contexts to search
+// are those of one query.
 void CalculateLinkHSPCutoffs(QuorlProgramNumber program, const QuorlQueryInfo* query_info,
                              const QuorlScoreBlk* sbp, QuorlLinkHSPParameters* link_params,
                              const QuorlInitialWordParameters* word_params, int64_t db_length,

@@ -25,7 +25,6 @@
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
-#include "search_core/hsp/linking.h"
 #include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 
@@ -150,8 +149,7 @@ int16_t PreliminarySearch::finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPL
         nullptr, genetic_code);
     if (status != 0) return status;
     if (hit_params->link_params) {
-      QUORL_LinkHsps(program, hsps, query_info, subject_length, sbp, hit_params->link_params,
-                     false);
+      aux.linking->link(hsps, subject_length);
     } else {
       Quorl_HSPListGetEvalues(query_info, hsps, false, sbp, 0.0, 1.0);
     }
@@ -175,10 +173,6 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
         gap_align->score_block, hit_params, word_params, eff_len_params);
     if (status != 0) return status;
     aux.word_state->context_index.clear();
-  }
-  if (!gapped() && !compares_nucleotides(program)) {
-    CalculateLinkHSPCutoffs(program, query_info, gap_align->score_block, hit_params->link_params,
-                            word_params, db_length, subject->length);
   }
   if (Quorl_SubjectIsTranslated(program)) {
     for (uint32_t i = 0; i < subject->range_count; ++i) {
@@ -314,6 +308,8 @@ int16_t PreliminarySearch::prepare(const QuorlInitialWordOptions* word_options) 
   if (Quorl_ProgramIsQdomain(program)) return 0;
   s_QuorlSetUpAuxStructures(lookup_wrap, word_params, ext_params->options, query->length, &aux);
   QuorlLinkHSPParametersUpdate(word_params, hit_params, gapped());
+  aux.linking = {program,    query_info, gap_align->score_block,       word_params,
+                 hit_params, gapped(),   QuorlSeqSrcGetTotLen(seq_src)};
   return 0;
 }
 

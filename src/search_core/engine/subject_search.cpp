@@ -460,7 +460,9 @@ int16_t s_QuorlSearchEngineCore(
   Quorl_HSPListKeepBest(searched, combined, QuorlHspNumMax(gapped, hit_params->options));
 
   const QuorlScoreBlk* sbp = gap_align->score_block;
-  if (hit_params->link_params) {
+  if (hit_params->link_params && aux->linking) {
+    aux->linking->link(combined, subject->length);
+  } else if (hit_params->link_params) {
     QUORL_LinkHsps(program, combined, searched, subject->length, sbp, hit_params->link_params,
                    gapped);
   } else if (!Quorl_ProgramIsPhiQuorl(program) && !profiles) {

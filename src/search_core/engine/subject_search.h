@@ -4,11 +4,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "search_core/engine/messages.h"
 #include "search_core/engine/program_kind.h"
+#include "search_core/engine/query_linking.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gapped_extension.h"
@@ -32,6 +34,7 @@ struct QuorlCoreAuxStruct {
   std::shared_ptr<const FrameTranslator> shared_frames;  // of a long subject
   Quorl_HSPList* spare_list = nullptr;               // owned: an empty list for the next subject
   const QuorlQueryInfo* profile_contexts = nullptr;  // of a profile database
+  std::optional<QueryLinking> linking;               // not for profiles
   int32_t thread_count = 1;                          // that may share a long subject
 
   QuorlCoreAuxStruct() = default;

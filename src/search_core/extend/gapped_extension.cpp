@@ -421,6 +421,24 @@ size_t find_hopeless_hits(const GappedStage& stage, const std::vector<QuorlIniti
   return hopeless_count;
 }
 
+// Calls visit(hits, context) with the hits of each protein query, in their order.
+template <class Visit>
+void visit_queries(const std::vector<QuorlInitialHit>& hits, const QuorlQueryInfo& query_info,
+                   const Visit& visit) {
+  const auto context_of = [&query_info](const QuorlInitialHit& hit) {
+    return BSearchContextInfo(hit.query_offset, &query_info);
+  };
+  if (query_info.last_context == 0) return visit(hits, 0);
+  std::vector<QuorlInitialHit> by_query = hits;
+  std::ranges::stable_sort(by_query, {}, context_of);
+  for (auto begin = by_query.begin(), end = begin; begin != by_query.end(); begin = end) {
+    const int32_t context = context_of(*begin);
+    end = std::find_if(begin, by_query.end(),
+                       [&](const auto& hit) { return context_of(hit) != context; });
+    visit({begin, end}, context);
+  }
+}
+
 // The HSPs of all hits in their order, or null. Each thread takes the hits of one query after
 // another.
 struct SharedExtension {
@@ -472,9 +490,8 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
 
   const GappedStage stage{program,      query,      query_info, subject,
                           score_params, ext_params, hit_params, fence_hit};
-  bool restricted = !compares_nucleotides(stage.program) && hit_params->restricted_alignment &&
-                    !stage.out_of_frame() && hits[0].ungapped &&
-                    hits[0].ungapped->score < restricted_cutoff(hit_params->cutoff_min);
+  const bool may_restrict =
+      !compares_nucleotides(program) && hit_params->restricted_alignment && !stage.out_of_frame();
   const auto save = [&](Quorl_HSP* hsp) {
     if (!*hsp_list) *hsp_list = Quorl_HSPListNew(0);
     Quorl_HSPListSaveHSP(*hsp_list, hsp);
@@ -485,7 +502,7 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
     if (gapped_stats) gapped_stats->gapped_extensions += static_cast<int32_t>(hits.size());
     return 0;
   }
-  if (gap_align->thread_count > 1 && hits.size() >= kSharedHits && !restricted && !fence_hit &&
+  if (gap_align->thread_count > 1 && hits.size() >= kSharedHits && !may_restrict && !fence_hit &&
       !Quorl_ProgramIsQdomain(program)) {
     SharedExtension shared(stage, hits, hopeless, gap_align);
     if (gapped_stats) gapped_stats->gapped_extensions += shared.extension_count;
@@ -496,15 +513,30 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
   }
 
   HitExtender extender(stage, gap_align);
-  for (size_t next = 0; next < hits.size() && extender.status() == 0;) {
-    Quorl_HSP* const hsp = extender.extend(hits[next], restricted, hopeless[next]);
-    ++next;
-    if (hsp) save(hsp);
-    if (!extender.needs_all_gaps()) continue;
-    restricted = false;
-    extender.forget_hsps();
-    *hsp_list = Quorl_HSPListFree(*hsp_list);
-    next = 0;
+  const auto extend = [&](std::span<const QuorlInitialHit> some, bool restricted) {
+    const int32_t saved_before = *hsp_list ? (*hsp_list)->hsp_count : 0;
+    for (size_t next = 0; next < some.size() && extender.status() == 0;) {
+      Quorl_HSP* const hsp = extender.extend(some[next], restricted, hopeless[next]);
+      ++next;
+      if (hsp) save(hsp);
+      if (!extender.needs_all_gaps()) continue;
+      restricted = false;
+      extender.forget_hsps();
+      for (Quorl_HSPList* list = *hsp_list; list && list->hsp_count > saved_before;) {
+        Quorl_HSPFree(list->hsps[--list->hsp_count]);
+      }
+      next = 0;
+    }
+  };
+  if (may_restrict) {
+    // Each query has a restricted pass of its own. No hit of a protein is hopeless.
+    visit_queries(hits, *query_info, [&](std::span<const QuorlInitialHit> own, int32_t context) {
+      const auto& best = own.front().ungapped;
+      const int32_t cutoff = hit_params->context_cutoffs[context].cutoff_score;
+      extend(own, best && best->score < restricted_cutoff(cutoff));
+    });
+  } else {
+    extend(hits, false);
   }
   if (gapped_stats) gapped_stats->gapped_extensions += extender.extension_count();
   return extender.status();

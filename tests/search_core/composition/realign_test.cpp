@@ -197,7 +197,6 @@ struct Realigned {
     for (size_t i = 0; i < incoming.size(); ++i) incoming[i].context = &outcomes[i];
     Quorl_RedoAlignParams params{};
     params.subject_translated = translated;
-    params.cutoff_score = 1;
     params.mode = mode;
     const std::vector<uint8_t> query(1000, 1);
     const std::vector<QuorlCompo_QueryEntry> queries(2, {0, {query.data(), 1000}, {}, 1e6});

@@ -26,7 +26,8 @@ class GappedExtensionTest : public testing::AlignmentTest {
   void run(testing::Letters& query, testing::Letters& subject, const QuorlInitHitList& hits) {
     QuorlSequenceBlk query_blk{}, subject_blk{};
     query_blk.sequence = query.data();
-    query_blk.length = info->contexts[0].query_length = static_cast<int32_t>(query.size()) - 1;
+    query_blk.length = static_cast<int32_t>(query.size()) - 1;
+    if (info->query_count == 1) info->contexts[0].query_length = query_blk.length;
     subject_blk.sequence = subject.data();
     subject_blk.length = static_cast<int32_t>(subject.size()) - 1;
     hit_params.cutoff_min = cutoffs.cutoff_score;
@@ -35,6 +36,16 @@ class GappedExtensionTest : public testing::AlignmentTest {
         QUORL_GetGappedScore(kQuorlp, &query_blk, info, &subject_blk, workspace, &score_params,
                              &ext_params, &hit_params, &hits, &list, &stats, nullptr),
         0);
+  }
+
+  // Sets the cutoff to what the hits give with gaps everywhere, for a restricted pass.
+  int32_t set_cutoff_for(testing::Letters& query, testing::Letters& subject,
+                         const QuorlInitHitList& hits) {
+    hit_params.restricted_alignment = false;
+    cutoffs.cutoff_score = 1;
+    run(query, subject, hits);
+    hit_params.restricted_alignment = true;
+    return cutoffs.cutoff_score = list->hsps[0]->score;
   }
 
   QuorlHitSavingOptions hit_options{};
@@ -71,7 +82,6 @@ TEST_F(GappedExtensionTest, HitsInsideAnAlignmentAreNotExtendedAgain) {
 // The first, restricted pass may miss a gap. A hit that it leaves just below the cutoff is decided
 // with gaps everywhere.
 TEST_F(GappedExtensionTest, TheRestrictedPassLosesNoAlignment) {
-  hit_params.restricted_alignment = true;
   int restarted = 0;
   for (int round = 0; round < 300; ++round) {
     testing::Letters query = random_letters(60, 1, 20);
@@ -81,13 +91,7 @@ TEST_F(GappedExtensionTest, TheRestrictedPassLosesNoAlignment) {
     subject.push_back(0);
     QuorlInitHitList hits;
     QuorlSaveInitHsp(&hits, 0, 0, 10, 10, 20, 1);
-    hit_params.restricted_alignment = false;
-    cutoffs.cutoff_score = 1;
-    run(query, subject, hits);
-    const int32_t score = list->hsps[0]->score;
-
-    hit_params.restricted_alignment = true;
-    cutoffs.cutoff_score = score;
+    const int32_t score = set_cutoff_for(query, subject, hits);
     stats = {};
     run(query, subject, hits);
     if (list) {
@@ -96,6 +100,48 @@ TEST_F(GappedExtensionTest, TheRestrictedPassLosesNoAlignment) {
     restarted += list && stats.gapped_extensions == 2;
   }
   EXPECT_GT(restarted, 0);
+}
+
+// A query with a good hit goes on with gaps everywhere. That must not help the one beside it.
+TEST_F(GappedExtensionTest, EachQueryHasARestrictedPassOfItsOwn) {
+  int dropped = 0;
+  for (int round = 0; round < 300; ++round) {
+    const testing::Letters first = random_letters(60, 1, 20), second = random_letters(60, 1, 20);
+    testing::Letters relative = second;
+    for (int32_t i = 20; i < 55; i += 14) {  // many gaps near each other
+      relative.insert(relative.begin() + i, 1);
+      relative.erase(relative.begin() + i + 7);
+    }
+    testing::Letters alone = second, subject = relative;
+    alone.push_back(0);
+    subject.push_back(0);
+    QuorlInitHitList hits;
+    QuorlSaveInitHsp(&hits, 0, 0, 10, 10, 20, 1);
+    set_cutoff_for(alone, subject, hits);
+    run(alone, subject, hits);
+    const int32_t expected = list ? list->hsp_count : 0;
+    dropped += expected == 0;
+
+    testing::Letters both = first;
+    both.push_back(0);
+    both.insert(both.end(), alone.begin(), alone.end());
+    subject.insert(subject.begin(), first.begin(), first.end());
+    QuorlQueryInfo* const one = std::exchange(info, QuorlQueryInfoNew(kQuorlp, 2));
+    info->contexts[1].query_offset = 61;
+    info->contexts[0].query_length = info->contexts[1].query_length = 60;
+    QuorlGappedCutoffs of_both[] = {cutoffs, cutoffs};
+    hit_params.context_cutoffs = of_both;
+    hits.hits.clear();
+    QuorlSaveInitHsp(&hits, 0, 0, 10, 10, 60, 1000);
+    QuorlSaveInitHsp(&hits, 61, 60, 71, 70, 20, 1);
+    run(both, subject, hits);
+    int32_t found = 0;
+    for (int32_t i = 0; list && i < list->hsp_count; ++i) found += list->hsps[i]->context == 1;
+    EXPECT_EQ(found, expected);
+    hit_params.context_cutoffs = &cutoffs;
+    QuorlQueryInfoFree(std::exchange(info, one));
+  }
+  EXPECT_GT(dropped, 0);
 }
 
 TEST_F(GappedExtensionTest, StartPointsLieInTheBestWindow) {

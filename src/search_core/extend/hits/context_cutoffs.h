@@ -13,6 +13,10 @@
 
 namespace quorl {
 
+struct QueryStretch {
+  int32_t start, end;  // behind its last letter; the last query has no end
+};
+
 class ContextCutoffs {
  public:
   // There are as many cutoffs as contexts. `index` is empty or was used with the same ones. All
@@ -40,7 +44,21 @@ class ContextCutoffs {
 
   const QuorlUngappedCutoffs& operator()(int32_t query_offset) const {
     if (last_context_ == 0) return cutoffs_[0];
-    return cutoffs_[context_from(index_.contexts[query_offset / kStep], query_offset)];
+    return cutoffs_[context_at(query_offset)];
+  }
+
+  // The stretch of the query that has this offset: all its contexts.
+  QueryStretch query_at(int32_t query_offset) const {
+    if (last_context_ == 0) return {0, INT32_MAX};
+    const int32_t context = context_at(query_offset);
+    const auto is_same = [&](int32_t other) {
+      return contexts_[other].query_index == contexts_[context].query_index;
+    };
+    int32_t first = context, next = context + 1;
+    while (first > 0 && is_same(first - 1)) --first;
+    while (next <= last_context_ && is_same(next)) ++next;
+    return {contexts_[first].query_offset,
+            next > last_context_ ? INT32_MAX : contexts_[next].query_offset - 1};
   }
 
   // The X-drop of each query offset, where many are asked for. None may be above 127.
@@ -73,6 +91,9 @@ class ContextCutoffs {
  private:
   static constexpr int32_t kStep = 64;  // query offsets for each entry of the index
 
+  int32_t context_at(int32_t query_offset) const {
+    return context_from(index_.contexts[query_offset / kStep], query_offset);
+  }
   // The context of an offset that lies in the given one or behind it.
   int32_t context_from(int32_t context, int32_t query_offset) const {
     while (context < last_context_ && contexts_[context + 1].query_offset <= query_offset) {

@@ -40,9 +40,6 @@ class HitFinder {
 
   // A diagonal's entry is the position up to which its last event matters: a window behind the last
   // hit or, with the flag, the end of an extension. A hit behind that is the new last hit.
-  //
-  // The last hit may lie in the query before. The extension then ends between the queries, and may
-  // be a weak hit that the query doesn't have when it is searched alone.
   void add_two_hit(std::span<const QuorlWordHit> hits) {
     const int32_t offset = diagonals.offset;
     const int32_t mask = diagonals.mask;
@@ -72,8 +69,7 @@ class HitFinder {
 
   // How far back in the subject the left half of an extension must reach to be worth a right one.
   int32_t must_reach(DiagEntry level) const {
-    const int32_t last_hit = level.position() - diagonals.window - diagonals.offset;
-    return last_hit + extender.word_length - (kRules == HitRules::kOlder);
+    return last_hit(level) + extender.word_length - (kRules == HitRules::kOlder);
   }
   // Whether a pair starts no extension for that reason.
   bool lies_in_hsp(const QuorlWordHit& hit) const {
@@ -103,14 +99,24 @@ class HitFinder {
     counts.extended += q >= first_counted;
     if (extensions) ++extensions[q];
   }
-  // Counts the extension from the word at q and s, and keeps what it found if that is good enough.
-  void save(int32_t q, int32_t s, const QuorlUngappedHit& hit) { save(q, s, hit, cutoffs(q)); }
-  void save(int32_t q, int32_t s, const QuorlUngappedHit& hit, const QuorlUngappedCutoffs& limits) {
+  // Counts the extension of a pair, and keeps what it found if that is good enough. The level is
+  // what the pair's diagonal held.
+  void save(const QuorlWordHit& hit, DiagEntry level, const QuorlUngappedHit& found,
+            const QuorlUngappedCutoffs& limits) {
+    const auto [q, s] = hit;
     count_extension(q);
-    if (hit.score >= limits.cutoff_score) QUORL_SaveInitialHit(init_hits_, q, s, hit);
+    if (found.score < limits.cutoff_score) return;
+    // Words of two queries are no pair. Their diagonal is left as if there had been none, because
+    // no extension gets from one query to the other.
+    if (q - (s - last_hit(level)) < cutoffs.query_at(q).start) return;
+    QUORL_SaveInitialHit(init_hits_, q, s, found);
   }
 
  private:
+  int32_t last_hit(DiagEntry level) const {  // its subject offset
+    return level.position() - diagonals.window - diagonals.offset;
+  }
+
   // Returns the diagonal's new state. Kept out of the loop above, which needs the registers.
   [[gnu::noinline]] DiagEntry extend_two_hit(const QuorlWordHit& hit, DiagEntry level) {
     if (lies_in_hsp(hit)) return DiagEntry{};
@@ -118,7 +124,7 @@ class HitFinder {
     const QuorlUngappedCutoffs& limits = cutoffs(q);
     const Extension extension =
         extender.template two_hit<kRules>(q, s, must_reach(level), limits.xdrop);
-    save(q, s, extension.hit, limits);
+    save(hit, level, extension.hit, limits);
     return extension.to_the_right ? after_extension(hit, extension.last_subject) : after_hit(hit);
   }
 
@@ -128,7 +134,10 @@ class HitFinder {
     if (s + diagonals.offset < level.position()) return;
     const QuorlUngappedCutoffs& limits = cutoffs(q);
     const Extension extension = extender.template one_hit<kRules>(q, s, limits.xdrop);
-    save(q, s, extension.hit, limits);
+    count_extension(q);
+    if (extension.hit.score >= limits.cutoff_score) {
+      QUORL_SaveInitialHit(init_hits_, q, s, extension.hit);
+    }
     level =
         DiagEntry::at(extension.last_subject - extender.word_length + 1 + diagonals.offset, false);
   }

@@ -35,7 +35,8 @@ int16_t QG_IndexedWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenc
       const auto [last, is_new] = covered.try_emplace(s - q, -1);
       if (last->second >= q + word_size - 1) return true;
       const QuorlUngappedCutoffs& cutoffs = cutoffs_of(q);
-      hit.ungapped = extender.extend_roughly(q, s, s + word_size, cutoffs.xdrop);
+      hit.ungapped =
+          extender.extend_roughly(q, s, s + word_size, cutoffs.xdrop, cutoffs_of.query_at(q));
       if (hit.ungapped->score >= cutoffs.reduced_cutoff) {
         hit.ungapped = extender.extend_exactly(q, s, cutoffs.xdrop);
       }

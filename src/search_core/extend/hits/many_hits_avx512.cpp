@@ -361,7 +361,10 @@ void ManyHits<Finder>::extend_waiting() {
 
   store_levels(right, plain);
   count_extensions(counted_later);
-  visit_set(good, [&](int32_t i) { plain_.save(first_.q[i], first_.s[i], extender_.extended(i)); });
+  visit_set(good, [&](int32_t i) {
+    const int32_t q = first_.q[i];
+    plain_.save({q, first_.s[i]}, {levels_[i]}, extender_.extended(i), plain_.cutoffs(q));
+  });
   add_plainly(plain);
   first_.count = 0;
   visit_later();

@@ -144,14 +144,15 @@ class WordHits {
     if (start < last.last_end) return false;  // inside an earlier hit
 
     int32_t end = start + finder_.word_length;
-    bool extend = window_ <= 0 || (!last.saved && end <= last.last_end + window_);
+    bool extend = window_ <= 0 || (!last.saved && end <= last.last_end + window_ &&
+                                   is_in_query_of(q, diagonal, last));
     if (!extend && !is_discontiguous()) {
       const int32_t more = exact_matches_after(finder_, q + finder_.word_length,
                                                s + finder_.word_length, finder_.word_length);
       end += more;
       extend = more == finder_.word_length;  // as good as two hits
     }
-    const bool beside = !extend && has_neighbour(diagonal, start, end);
+    const bool beside = !extend && has_neighbour(q, diagonal, start, end);
     if (extend || beside) {
       const int32_t saved_end = save(q, s, end - diagonals_.offset(), beside);
       if (saved_end >= 0) {
@@ -166,19 +167,26 @@ class WordHits {
  private:
   bool is_discontiguous() const { return finder_.word_length != finder_.table.word_length; }
 
+  // Whether an earlier hit lies in the same query as this offset, so that both can be a pair.
+  bool is_in_query_of(int32_t q, int32_t diagonal, const DiagonalState& hit) const {
+    return hit.last_end - diagonals_.offset() - diagonal > finder_.cutoffs.query_at(q).start;
+  }
+
   // Whether a nearby diagonal has an unsaved hit within the window, before this one.
-  bool has_neighbour(int32_t diagonal, int32_t start, int32_t end) const {
+  bool has_neighbour(int32_t q, int32_t diagonal, int32_t start, int32_t end) const {
     const int32_t earliest = start + finder_.word_length - window_;
     const int32_t latest = end - 2 * finder_.word_length;
     for (int32_t i = 1; i <= neighbours_; ++i) {
       const DiagonalState above = diagonals_.find(diagonal + i);
       if (above.unsaved_length != 0 && above.last_end - i >= earliest &&
-          above.last_end - above.unsaved_length <= latest) {
+          above.last_end - above.unsaved_length <= latest &&
+          is_in_query_of(q, diagonal + i, above)) {
         return true;
       }
       const DiagonalState below = diagonals_.find(diagonal - i);
       if (below.unsaved_length != 0 && below.last_end >= earliest &&
-          below.last_end - below.unsaved_length + i <= latest) {
+          below.last_end - below.unsaved_length + i <= latest &&
+          is_in_query_of(q, diagonal - i, below)) {
         return true;
       }
     }
@@ -232,7 +240,8 @@ class WordHits {
   QuorlUngappedHit extend(int32_t q, int32_t s, int32_t word_end,
                           const QuorlUngappedCutoffs& cutoffs) const {
     if (cutoffs.reduced_cutoff > sure_score_) {
-      const QuorlUngappedHit rough = finder_.extender.extend_roughly(q, s, word_end, cutoffs.xdrop);
+      const QuorlUngappedHit rough = finder_.extender.extend_roughly(q, s, word_end, cutoffs.xdrop,
+                                                                     finder_.cutoffs.query_at(q));
       if (rough.score < cutoffs.reduced_cutoff) return rough;
     }
     return finder_.exact_extender.extend(q, s, cutoffs.xdrop);
@@ -311,15 +320,12 @@ int32_t s_QuorlNaExtendDirect(NucleotideHits* finder, const QuorlWordHit* offset
 }
 
 // For tables with shorter words: each must lie in a match of the full length, and the earliest
-// place of that match is taken. With kAmbiguousMatch an ambiguity code of the query matches the
-// base that its low bits stand for, which the tables of short queries rely on.
-template <bool kAmbiguousMatch>
+// place of that match is taken.
 int32_t s_QuorlNaExtend(NucleotideHits* finder, const QuorlWordHit* offset_pairs, int32_t count) {
   const NucleotideExtender& pair = finder->extender;
   const int32_t table_word_length = finder->table.table_word_length;
   const int32_t missing = finder->word_length - table_word_length;
-  const PackedBases unmatchable = kAmbiguousMatch ? finder->table.packed_query.sentinels()
-                                                  : finder->table.packed_query.ambiguous();
+  const PackedBases unmatchable = finder->table.packed_query.ambiguous();
   const bool has_masks = !finder->table.masked_locations.empty();
   // Most words lie in matches that are too short, which shows at one look at the bases around them.
   const bool one_look = table_word_length + 2 * missing <= PackedBases::kAtOnce;
@@ -626,9 +632,7 @@ void QuorlChooseNaExtend(LookupTableWrap* lookup_wrap) {
   const bool whole_words = table.table_word_length == table.word_length ||
                            (lookup_wrap->kind == eLargeWordNaTable &&
                             lookup_table<QuorlQGLookupTable>(lookup_wrap)->discontiguous);
-  table.extend_routine = whole_words                          ? &s_QuorlNaExtendDirect
-                         : lookup_wrap->kind == eSmallNaTable ? &s_QuorlNaExtend<true>
-                                                              : &s_QuorlNaExtend<false>;
+  table.extend_routine = whole_words ? &s_QuorlNaExtendDirect : &s_QuorlNaExtend;
 }
 
 int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
@@ -670,7 +674,8 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
 }
 
 QuorlUngappedHit NucleotideExtender::extend_roughly(int32_t q, int32_t s, int32_t word_end,
-                                                    int32_t xdrop) const {
+                                                    int32_t xdrop,
+                                                    const QueryStretch& within) const {
   constexpr int32_t step = kBasesPerByte;
   constexpr int32_t steps_at_once = PackedBases::kAtOnce / step;
   const int32_t to_byte = (step - s % step) % step;
@@ -681,7 +686,7 @@ QuorlUngappedHit NucleotideExtender::extend_roughly(int32_t q, int32_t s, int32_
   int32_t start = middle_q;
   int32_t sum = 0;
   uint64_t differences = 0;
-  const int32_t steps_before = std::min(middle_q, middle_s) / step;
+  const int32_t steps_before = std::min(middle_q - within.start, middle_s) / step;
   for (int32_t i = 0; i < steps_before; ++i, differences >>= 8) {
     if (i % steps_at_once == 0) {
       differences = packed_query.before(middle_q - step * i) ^ subject.before(middle_s - step * i);
@@ -697,8 +702,8 @@ QuorlUngappedHit NucleotideExtender::extend_roughly(int32_t q, int32_t s, int32_
   }
   int32_t last = middle_q;
   sum = 0;
-  const int32_t steps_after =
-      std::min(packed_query.length - middle_q, subject.length - middle_s) / step;
+  const int32_t query_end = std::min(within.end, packed_query.length);
+  const int32_t steps_after = std::min(query_end - middle_q, subject.length - middle_s) / step;
   for (int32_t i = 0; i < steps_after; ++i, differences <<= 8) {
     if (i % steps_at_once == 0) {
       differences = packed_query.from(middle_q + step * i) ^ subject.from(middle_s + step * i);

@@ -26,6 +26,8 @@ class StretchCutoffs {
   const QuorlUngappedCutoffs& operator()(int32_t q) const {
     return q < begin_ ? run_up_ : stretch_;
   }
+  // All profiles count as one query.
+  static QueryStretch query_at(int32_t) { return {INT32_MIN, INT32_MAX}; }
   const ContextIndex::Limits& limits() const { return limits_; }
   static const int8_t* xdrops() { return nullptr; }  // they don't differ
 

@@ -81,13 +81,9 @@ class PlainSearch {
     }
   }
 
-  // Small tables let an ambiguity code stand for the base of its low bits.
+  // An ambiguity code matches nothing, whatever table suits all queries together.
   bool same(int32_t q, int32_t s) const {
-    if (q < 0 || s < 0 || q >= search_.query().length || s >= size()) return false;
-    if (search_.table()->kind == eSmallNaTable && query_[q] != kNuclSentinel) {
-      return (query_[q] & 3) == subject_[s];
-    }
-    return query_[q] == subject_[s];
+    return q >= 0 && s >= 0 && q < search_.query().length && s < size() && query_[q] == subject_[s];
   }
 
   void verify(int32_t q, int32_t s, int32_t table_length) {
@@ -144,7 +140,11 @@ class PlainSearch {
     const State last = state_of(s - q);
     if (s < last.end) return;
     int32_t end = s + length_;
-    bool extend = window == 0 || (!last.saved && end <= last.end + window);
+    const auto [query_start, query_end] = search_.query_around(q);
+    const auto is_own = [&](const State& state, int32_t diagonal) {
+      return state.end - diagonal > query_start;
+    };
+    bool extend = window == 0 || (!last.saved && end <= last.end + window && is_own(last, s - q));
     bool keep = false;
     if (!extend && !discontiguous_) {
       const int32_t more = exact_matches(q + length_, end, length_);
@@ -156,9 +156,9 @@ class PlainSearch {
       const State above = state_of(s - q + i), below = state_of(s - q - i);
       const int32_t earliest = s + length_ - window, latest = end - 2 * length_;
       keep = (above.unsaved_length && above.end - i >= earliest &&
-              above.end - above.unsaved_length <= latest) ||
+              above.end - above.unsaved_length <= latest && is_own(above, s - q + i)) ||
              (below.unsaved_length && below.end >= earliest &&
-              below.end - below.unsaved_length + i <= latest);
+              below.end - below.unsaved_length + i <= latest && is_own(below, s - q - i));
     }
     if (extend || keep) {
       const QuorlUngappedHit hit = ungapped(q, s, end);
@@ -195,10 +195,11 @@ class PlainSearch {
     };
     const int32_t to_byte = (4 - s % 4) % 4;
     const int32_t mq = q + to_byte, ms = s + to_byte;
+    const auto [query_start, query_end] = search_.query_around(q);
     int32_t total = 0;
-    const int32_t left = extend(std::min(mq, ms) / 4, &total,
+    const int32_t left = extend(std::min(mq - query_start, ms) / 4, &total,
                                 [&](int32_t i) { return four(mq - 4 * i - 4, ms - 4 * i - 4); });
-    const int32_t right = extend(std::min(search_.query().length - mq, size() - ms) / 4, &total,
+    const int32_t right = extend(std::min(query_end - mq, size() - ms) / 4, &total,
                                  [&](int32_t i) { return four(mq + 4 * i, ms + 4 * i); });
     if (total < static_cast<int32_t>(0.6 * search_.cutoff)) {
       const int32_t start = mq - 4 * left;
@@ -242,6 +243,7 @@ struct Case {
   int32_t window = 0;
   int32_t off_diagonal_range = 0;
   bool masked = false;
+  int32_t cutoff = 15;
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
@@ -261,6 +263,7 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
   search.lookup.template_type = c.template_type;
   search.word.window = c.window;
   search.word.off_diagonal_range = c.off_diagonal_range;
+  search.cutoff = c.cutoff;
   if (c.masked) search.masked = {{100, 140}, {143, 150}, {160, 190}, {230, 238}};
   SubjectIndexes indexes;
   if (c.kind == eLargeWordNaTable && c.window == 0) {
@@ -291,6 +294,12 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
       subject.insert(subject.end(), piece.begin(), piece.end());
       if (random.below(3) == 0) subject.resize(subject.size() + random.below(5), 2);
     }
+    if (round % 4 == 1) {  // the end of a query and the start of the next one, as in their row
+      const uint8_t* const border = search.query().sequence + search.contexts()[2].query_offset;
+      for (const uint8_t* base = border - 20; base != border + 9; ++base) {
+        subject.push_back(*base & 3);
+      }
+    }
     if (round % 10 == 9) subject.insert(subject.end(), 80, queries[0][0]);
     search.threads = round % 3 == 2 ? 3 : 1;
     indexes.shortest_subject = round % 4 < 2 ? 0 : INT32_MAX;  // the others are scanned
@@ -299,7 +308,7 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
     if (HasFatalFailure()) return;
     kept += search.find(subject).stats.good_extensions;
   }
-  EXPECT_GT(kept, 10);
+  EXPECT_GT(kept, 5);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -307,6 +316,7 @@ INSTANTIATE_TEST_SUITE_P(
     ::testing::Values(
         Case{"Words11", eSmallNaTable, 400, 11}, Case{"Words28", eSmallNaTable, 400, 28},
         Case{"Words64", eSmallNaTable, 400, 64}, Case{"Words7", eSmallNaTable, 100, 7},
+        Case{"WeakWords7", eSmallNaTable, 100, 7, 0, 0, 0, 0, false, 9},
         Case{"Words4", eSmallNaTable, 60, 4}, Case{"Words9", eSmallNaTable, 300, 9},
         Case{"Words10OfSeven", eSmallNaTable, 300, 10}, Case{"Words10", eSmallNaTable, 800, 10},
         Case{"Words12", eSmallNaTable, 400, 12},

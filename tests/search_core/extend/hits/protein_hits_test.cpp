@@ -75,6 +75,7 @@ class PlainSearch {
     if (distance < word_length) return;
 
     const int32_t first_end = state.position + word_length;
+    const bool is_pair = q - distance >= search_.query_around(q).first;
     int32_t best = 0, sum = 0, seed = 0;
     for (int32_t i = 0; i < word_length; ++i) {
       sum += score(q + i, s + i);
@@ -87,7 +88,11 @@ class PlainSearch {
       total = extend_right(q + seed, s + seed, total, &right, &stop);
       state = {stop - word_length + 1, true};
     }
-    save(q, s, {q + seed - left, s + seed - left, left + right, total});
+    if (is_pair) {
+      save(q, s, {q + seed - left, s + seed - left, left + right, total});
+    } else {
+      ++outcome_.stats.extensions;
+    }
   }
 
   void one_hit(int32_t q, int32_t s) {
@@ -194,6 +199,14 @@ TEST_P(ProteinWordFinder, FindsWhatThePlainRulesFind) {
       const Letters piece = random.relative(query, start, length, 2 + random.below(6));
       subject.insert(subject.end(), piece.begin(), piece.end());
     }
+    if (round % 8 == 2 && queries.size() > 1) {  // words of two queries, as near as in their row
+      const Letters &first = queries[0], &second = queries[1];
+      subject.insert(subject.end(), first.end() - std::min<ptrdiff_t>(std::ssize(first), 30),
+                     first.end());
+      subject.push_back(first[0]);
+      subject.insert(subject.end(), second.begin(),
+                     second.begin() + std::min<ptrdiff_t>(std::ssize(second), 30));
+    }
     if (round % 8 == 0) subject.insert(subject.end(), 70, queries[0][0]);
     if (round % 8 == 1) {
       for (int32_t i = 0; i < 90; ++i) subject.push_back(queries[0][i % 4]);
@@ -210,6 +223,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"OneQuery", {300}, 3, 11, 40, 16, 25}, Case{"ShortQuery", {20}, 3, 11, 40, 16, 20},
         Case{"QueryOf600", {600}, 3, 11, 40, 16, 41},
         Case{"ManyQueries", {80, 5, 411, 2, 90, 700, 61}, 3, 11, 40, 16, 25},
+        Case{"ManyQueriesWithWeakHits", {80, 90, 411, 61}, 3, 11, 40, 16, 12},
         Case{"LongBatch", {900, 1500, 80, 2000}, 3, 11, 40, 16, 41},
         Case{"QueriesWithXDropsOfTheirOwn", {80, 5, 411, 2, 90, 700, 61}, 3, 11, 40, 8, 25, 3},
         Case{"ExactWordsOnly", {300}, 3, 0, 40, 16, 10},
