@@ -31,7 +31,7 @@ class NumberingReference final : public Like<one<kSeqAlign>> {
  public:
   bool read(void* field, AsnIo* in, AsnType* type) const override {
     Numbering* numbering = owner(field);
-    numbering->choice = 0;
+    numbering->choice = NUMBERING_REF_NOT_SET;
     if (AsnReadVal(in, type, nullptr) <= 0) return false;
     while (AsnType* element = AsnReadId(in, nullptr, type)) {
       if (element == type) return AsnReadVal(in, type, nullptr) > 0;
@@ -39,8 +39,6 @@ class NumberingReference final : public Like<one<kSeqAlign>> {
         uint8_t by;
         if (!number<uint8_t>.read(&by, in, element)) return false;
         if (by) numbering->choice = by == 1 ? NUMBERING_REF_SOURCES : NUMBERING_REF_ALIGNS;
-      } else if (!numbering->choice) {  // then nobody would free the alignment
-        if (!AsnSkipValue(in, element)) return false;
       } else if (!one<kSeqAlign>.read(field, in, element)) {
         return false;
       }
@@ -49,7 +47,9 @@ class NumberingReference final : public Like<one<kSeqAlign>> {
   }
   bool write(const void* field, AsnIo* out, AsnType* type) const override {
     AsnType* by_element = asn_elements(type);
-    const auto by = static_cast<uint8_t>(owner(field)->choice - NUMBERING_REF_SOURCES + 1);
+    const uint8_t choice = owner(field)->choice;
+    const auto by = static_cast<uint8_t>(
+        choice == NUMBERING_REF_NOT_SET ? 0 : choice - NUMBERING_REF_SOURCES + 1);
     return AsnOpenStruct(out, type, field) && number<uint8_t>.write(&by, out, by_element) &&
            (!Pointer::pointer_in(field) || one<kSeqAlign>.write(field, out, by_element->next)) &&
            AsnCloseStruct(out, type, field);
@@ -66,6 +66,7 @@ int numbering_place(const void* record) {
       return 0;
     case NUMBERING_ENUM:
       return 1;
+    case NUMBERING_REF_NOT_SET:
     case NUMBERING_REF_SOURCES:
     case NUMBERING_REF_ALIGNS:
       return 2;

@@ -152,10 +152,11 @@ struct MolInfo {
   char* vqmoltype;
 };
 
-// A reference to other sequences has two numbers: by its sources, or by an alignment (its data,
-// which may be missing).
+// A reference to other sequences has three numbers: by its sources, by an alignment (its data,
+// which may be missing), or without saying how.
 enum : uint8_t {
-  NUMBERING_CONT = 1,
+  NUMBERING_REF_NOT_SET,
+  NUMBERING_CONT,
   NUMBERING_ENUM,
   NUMBERING_REF_SOURCES,
   NUMBERING_REF_ALIGNS,

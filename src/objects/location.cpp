@@ -56,7 +56,8 @@ class PackedPoints final : public Codec {
     PackSeqPnt* last = first(field);
     return AsnReadList(in, nullptr, type, [&](AsnType* element) {
       int32_t point;
-      return number<int32_t>.read(&point, in, element) && add(last, point);
+      if (!number<int32_t>.read(&point, in, element)) return false;
+      return add(last, point) || asn_refuse_number(in, element);
     });
   }
   bool write(const void* field, AsnIo* out, AsnType* type) const override {

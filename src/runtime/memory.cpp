@@ -28,12 +28,10 @@ bool limit_data_segment(size_t size) {
   return setrlimit(RLIMIT_DATA, &limit) == 0;
 }
 
-// Callers don't look for null after this: where a fatal post does not end the program, the
-// exception does.
+// Callers don't look for null after this: where a fatal post does not end the program, or can't be
+// made because another one is under way, the exception does.
 [[noreturn]] void fail(const char* format, size_t size) {
-  // Inside another post the context is refused, and the post only ends the program.
-  Qel_ErrSetContext("CoreLib", __FILE__, __LINE__);
-  Qel_ErrPostEx(SEV_FATAL, 1, 0, format, static_cast<long>(size));
+  post_error("CoreLib", SEV_FATAL, 1, 0, format, static_cast<long>(size));
   throw std::bad_alloc();
 }
 

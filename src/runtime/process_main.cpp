@@ -1,10 +1,15 @@
 #include "runtime/process_main.h"
 
+#include <cxxabi.h>
+#include <fcntl.h>
 #include <malloc.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <new>
+#include <typeinfo>
 
 #include "runtime/connect/runtime_adaptors.h"
 #include "runtime/errors/error_log.h"
@@ -20,6 +25,17 @@
 using namespace quorl;
 
 namespace {
+
+// A file gets the lowest free number, and so would become the standard stream that is closed: then
+// messages or a report would stand in a database. These places are taken by what can be used no
+// more than a closed stream.
+void hold_standard_streams() {
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    if (fcntl(stream, F_GETFD) >= 0) continue;
+    [[maybe_unused]] const int held =
+        open("/dev/null", stream == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+  }
+}
 
 // Programs need large buffers again and again, for each batch of queries and in each thread, and to
 // get their pages from the system can cost more than the work in them. So freed memory is kept, and
@@ -39,6 +55,15 @@ void prepare_heap() {
   room[0] = 0;
 }
 
+// Memory can also run out in a function that must not throw, or in a thread that was not started
+// through threads.h.
+std::terminate_handler usual_end = nullptr;
+void end_program() {
+  const std::type_info* failure = abi::__cxa_current_exception_type();
+  if (failure && *failure == typeid(std::bad_alloc)) exit_out_of_memory();
+  usual_end();
+}
+
 int16_t run(int argc, char** argv) {
   try {
     Qel_SetupArguments(argc, argv);
@@ -52,8 +77,10 @@ int16_t run(int argc, char** argv) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  hold_standard_streams();
   prepare_stack();
   prepare_heap();
+  usual_end = std::set_terminate(end_program);
   int status = run(argc, argv);
   QelThreadJoinAll();
   if (status == 0 && is_run_incomplete()) status = 1;

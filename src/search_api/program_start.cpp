@@ -44,8 +44,9 @@ bool start_program(const std::string& banner, std::span<Arg> options) {
 bool start_logged_program(const std::string& banner, std::span<Arg> options, const Arg& log_file) {
   if (!read_arguments(banner, options) || !SeqEntryLoad()) return false;
   for (const Arg& option : options) {
-    if (option.type == kArgFileIn && !keeps_files({log_file.strvalue}, {option.strvalue})) {
-      return false;
+    if (option.type != kArgFileIn || !option.strvalue) continue;
+    for (const std::string& name : readdb_parse_db_names(option.strvalue)) {
+      if (!keeps_files({log_file.strvalue}, {option.strvalue, name.c_str()})) return false;
     }
   }
   if (Qel_ErrSetLogfile(log_file.strvalue, kLogAppend | kLogBanner)) {

@@ -11,6 +11,7 @@
 #include "objects/definition_line.h"
 #include "objects/entry.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
@@ -177,6 +178,9 @@ void set_alias_size(ReadDBFILE* head, Number ReadDBFILE::*size, Number stated) {
   head->has_alias_size = true;
   head->*size = stated;
 }
+
+// An option of this file: who opens the databases again tells what is missing.
+constexpr int kOpenedAgain = 1 << 8;
 
 class Opener {
  public:
@@ -578,23 +582,33 @@ ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const c
 
 bool is_database_file(const char* path, const char* names) {
   // Those behind a dot and the letter of the molecule, and those of profile databases.
-  static constexpr std::string_view kEndings[] = {"in", "sq", "hr", "nd", "ni",
-                                                  "sd", "si", "pd", "pi", "al"};
-  static constexpr std::string_view kProfileEndings[] = {".rps", ".loo", ".aux"};
-  const char* ending = path ? std::strrchr(path, '.') : nullptr;
-  if (!names || !ending || Qel_FileLengthEx(path) < 0) return false;
-  const bool is_volume_file =
-      (ending[1] == 'p' || ending[1] == 'n') && std::ranges::count(kEndings, ending + 2);
-  if (!is_volume_file && !std::ranges::count(kProfileEndings, ending)) return false;
-  const auto is_file_of = [&](const std::string& base) {
-    return is_same_file(path, (base + ending).c_str());
-  };
+  static constexpr const char* kEndings[] = {"in", "sq", "hr", "nd", "ni",
+                                             "sd", "si", "pd", "pi", "al"};
+  static constexpr const char* kProfileEndings[] = {".rps", ".loo", ".aux"};
+  if (!path || !names || Qel_FileLengthEx(path) < 0) return false;
+  const HeldPosts held;  // what is wrong with the database is told when it is searched
   for (const bool is_protein : {true, false}) {
+    const auto is_this = [path](const std::string& file) {
+      return is_same_file(path, file.c_str());
+    };
+    const auto is_file_of = [&](const std::string& base) {
+      const std::string volume_base = base + (is_protein ? ".p" : ".n");
+      return std::ranges::any_of(kEndings, [&](auto end) { return is_this(volume_base + end); }) ||
+             std::ranges::any_of(kProfileEndings, [&](auto end) { return is_this(base + end); });
+    };
+    const auto is_list_of = [&](const std::string& alias_base) {
+      const auto alias =
+          readdb_read_alias_file(volume_file_name(alias_base, is_protein, volume_file::kAlias));
+      return alias && (is_this(alias->kx_list) ||
+                       std::ranges::any_of(readdb_parse_db_names(alias->oid_list), is_this));
+    };
     const OpenedList opened = open_databases(names, is_protein, kReadDbHeadersOnly, "", "");
     for (const ReadDBFILE& volume : each<const ReadDBFILE>(opened.head.get())) {
       if (is_file_of(volume.full_path)) return true;
     }
-    if (std::ranges::any_of(opened.alias_paths, is_file_of)) return true;
+    for (const std::string& alias : opened.alias_paths) {
+      if (is_file_of(alias) || is_list_of(alias)) return true;
+    }
   }
   return false;
 }

@@ -1073,7 +1073,7 @@ TEST(FlatFile, NumbersAtTheEndOfTheirRangeDoNotRunOver) {
       read_record(cat_record_with("pub { pub { article {",
                                   "pub { pub { gen { cit \"unpublished\" ,\n"
                                   " authors { names str { \"Rex T.\" } } , date std { year 1999 } ,"
-                                  " serial-number 2147483647 } } } ,\n pub { pub { article {"))
+                                  " serial-number 32767 } } } ,\n pub { pub { article {"))
           .get(),
       in(FLAT_MARDECK));
   EXPECT_NE(numbered.find("REFERENCE   1 "), numbered.npos) << numbered;
@@ -1109,6 +1109,15 @@ TEST(FlatFile, KeepsPlacesForStatistics) {
   job.format = FLAT_EMBL;
   AddRefStatsBlock(work);
   EXPECT_EQ(section.blocks.size(), 2u);
+}
+
+TEST(FlatFile, ALengthThatNobodyKnowsIsNotNegative) {
+  const OwnedEntry entry =
+      read_record("Seq-entry ::= seq { id { local str \"x\" } , inst { repr virtual , mol dna } }");
+  EXPECT_NE(printed(entry.get(), in(FLAT_MARDECK)).find("  0 bp  "), std::string::npos);
+  const std::string embl = printed(entry.get(), in(FLAT_EMBL));
+  EXPECT_NE(embl.find("; 0 BP.\n"), embl.npos) << embl;
+  EXPECT_NE(embl.find("Sequence 0 BP; 0 A;"), embl.npos) << embl;
 }
 
 TEST(FlatFile, AGapIsAFeature) {

@@ -3,6 +3,7 @@
 #include "objects/definition_line.h"
 #include "objects/general.h"
 #include "tests/objects/record_streams.h"
+#include "tests/runtime/asn/sample.h"
 
 namespace quorl {
 namespace {
@@ -23,6 +24,28 @@ TEST_F(Locations, WhatAnIdentifierLacksIsNotWritten) {
   EXPECT_EQ(record_of<PDBSeqId>(id.get())->chain, ' ');
   const Owned<TextSeqId, TextSeqIdFree> fresh(TextSeqIdNew());
   EXPECT_EQ(fresh->version, kNoVersion);
+}
+
+TEST_F(Locations, NumbersOfIdentifiersAreRefusedWhenTheyDoNotFit) {
+  const struct {
+    const char *before, *largest, *larger, *after, *element;
+  } cases[] = {
+      {"kx ", "2147483647", "2147483648", "", "kx"},
+      {"embl { accession \"X1\" , version ", "32767", "32768", " }", "version"},
+      {"pdb { mol \"1ABC\" , chain ", "255", "256", " }", "chain"},
+  };
+  for (const auto& c : cases) {
+    const auto text = [&](const char* number) {
+      return std::string("Seq-id ::= ") + c.before + number + c.after;
+    };
+    EXPECT_EQ(text_of(Id(SeqIdAsnRead, text(c.largest)).get(), SeqIdAsnWrite), text(c.largest));
+    EXPECT_FALSE(Id(SeqIdAsnRead, text(c.larger)));
+    EXPECT_NE(messages().find(std::string("Invalid value for ") + c.element), std::string::npos);
+  }
+  const std::string binary = sample::converted("Seq-id ::= embl { version 32768 }", "r", "wb",
+                                               AsnTypeFind(nullptr, "Seq-id"));
+  EXPECT_FALSE(read(kSeqId, binary, "rb"));
+  EXPECT_NE(messages().find("Number out of range for version"), std::string::npos);
 }
 
 TEST_F(Locations, CopiedIdentifiersStandAlone) {
@@ -48,6 +71,11 @@ TEST_F(Locations, PackedPointsFillBlocks) {
   EXPECT_EQ(PackSeqPntGet(points.get(), 250), -1);
   EXPECT_EQ(PackSeqPntGet(points.get(), -1), -1);
   EXPECT_FALSE(PackSeqPntPut(points.get(), -1));
+}
+
+TEST_F(Locations, PackedPointsAreNotNegative) {
+  EXPECT_FALSE(Location(SeqLocAsnRead, "Seq-loc ::= packed-pnt { id kx 5 , points { 3 , -1 } }"));
+  EXPECT_NE(messages().find("Invalid value for"), std::string::npos);
 }
 
 TEST_F(Locations, AMixMustHoldSomething) {

@@ -116,16 +116,12 @@ TEST_F(Sequences, WaitingDescriptorsAndFeaturesAreWrittenOnce) {
 
 TEST_F(Sequences, ReferencesWithoutAlignmentAreNumberings) {
   for (const char* text :
-       {"Numbering ::= ref { type sources }", "Numbering ::= ref { type aligns }"}) {
+       {"Numbering ::= ref { type sources }", "Numbering ::= ref { type aligns }",
+        "Numbering ::= ref { type not-set }",
+        "Numbering ::= ref { type not-set , aligns { type diags , segs dendiag { } } }"}) {
     Parsed<Numbering, NumberingFree> numbering(NumberingAsnRead, text);
     EXPECT_EQ(text_of(numbering.get(), NumberingAsnWrite), text);
   }
-  // An alignment without the type that says what it is for is read past; nobody would free it.
-  Parsed<Numbering, NumberingFree> unset(
-      NumberingAsnRead,
-      "Numbering ::= ref { type not-set , aligns { type diags , segs dendiag { } } }");
-  ASSERT_TRUE(unset);
-  EXPECT_FALSE(record_of<SeqAlign>(unset.get()));
 }
 
 TEST_F(Sequences, RawCitationTextsAreStrings) {

@@ -511,6 +511,7 @@ TEST_F(FamilyLibraries, AreNotScannedWhenTheyAreDamaged) {
   for (const Case& c : {
            Case{"profscan -P library -i one.fa -O aligns.asn", "-J option must be TRUE"},
            Case{"profscan -P library -i one.fa -o one.fa", "would replace the file one.fa"},
+           Case{"profscan -P library -i one.fa -o one.mtx", "would replace the file one.mtx"},
            Case{"profscan -P none -i one.fa", "Unable to open auxiliary file none.aux"},
            Case{"profscan -P library -i one.fa -e 0", "expect value must be greater than zero"},
            Case{"echo A >>two.csq; profscan -P library -i one.fa",

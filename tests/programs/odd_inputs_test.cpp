@@ -251,10 +251,46 @@ TEST_F(OddInputs, RunsWithoutTheirLogSaySo) {
   EXPECT_NE(outcome.err.find("no/such/log"), std::string::npos) << outcome.err;
 }
 
+// Else the first file that is opened would get what belongs to the stream.
+TEST_F(OddInputs, AClosedStreamIsNotReplacedByAFile) {
+  write("odd.fa", ">a\nACDEF\n>b\nAC?DEF\n");
+  EXPECT_EQ(run("seqdbmake -i odd.fa -n odd -o T <&- 2>&-").status, 0);
+  EXPECT_EQ(run("seqdbfetch -d odd -s a").out, ">lcl|a unnamed protein product\nACDEF\n");
+  EXPECT_NE(run("seqdbfetch -d odd -D 1 >&-").status, 0);
+}
+
+TEST_F(OddInputs, LettersThatCantBeStoredAreToldOnce) {
+  write("odd.fa", ">a plain\nACDEF\n>b M\xC3\xBCller\nACDEF\n>c a\ttab\nACDEF\n");
+  const Outcome made = run("seqdbmake -i odd.fa -n odd -o T");
+  EXPECT_EQ(made.status, 0);
+  EXPECT_NE(made.err.find("of 2 sequences, the first of which is lcl|b\n"), std::string::npos);
+  EXPECT_EQ(std::ranges::count(made.err, '\n'), 1) << made.err;
+  EXPECT_EQ(run("seqdbfetch -d odd -s b").out, ">lcl|b M##ller\nACDEF\n");
+}
+
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(OddInputs, OutOfMemoryIsTold) {
+  int failures = 0;
+  for (const char* search : {"qmain -p tquorln -d n -i p.fa", "qprofile -d p -i p.fa -j 2"}) {
+    for (int megabytes = 30; megabytes < 500; megabytes += 47) {
+      const std::string limit = "ulimit -v " + std::to_string(megabytes * 1024) + "; ";
+      const Outcome outcome = run(limit + search + " -a 8 -o report");
+      if (outcome.status == 0) continue;
+      ++failures;
+      const bool is_told = outcome.err.find("memory") != std::string::npos ||
+                           outcome.err.find("Failed to allocate") != std::string::npos;
+      EXPECT_TRUE(is_told) << limit << search << outcome.err;
+      EXPECT_EQ(outcome.err.find("terminate called"), std::string::npos) << outcome.err;
+    }
+  }
+  EXPECT_GT(failures, 3);
+}
+#endif
+
 TEST_F(OddInputs, InputsAreNotOverwritten) {
   const std::string queries = read("p.fa");
   write("names", "p1\n");
-  ASSERT_EQ(run("ln p.fa linked.fa").status, 0);
+  ASSERT_EQ(run("ln p.fa linked.fa; ln -s p.psq link; ln p.phr link2").status, 0);
   write("inner.pal", "DBLIST p\n");
   write("outer.pal", "DBLIST inner\n");
   for (const char* line :
@@ -264,7 +300,9 @@ TEST_F(OddInputs, InputsAreNotOverwritten) {
         "qmain -p quorlp -d p -i p.fa -J T -o report -O report",
         "seqdbmake -i p.fa -n other -l p.fa", "seqdbfetch -d p -i names -o names",
         "qmain -p quorlp -d p -i p.fa -o ./p.psq", "qgreedy -d n -i n.fa -o n.nin",
-        "seqdbfetch -d 'n p' -s p1 -o p.phr", "qmain -p quorlp -d outer -i p.fa -o inner.pal"}) {
+        "seqdbfetch -d 'n p' -s p1 -o p.phr", "qmain -p quorlp -d outer -i p.fa -o inner.pal",
+        "qmain -p quorlp -d outer -i p.fa -o link", "seqdbfetch -d p -s p1 -o link2",
+        "seqdbmake -i 'p.fa n.fa' -n other -l n.fa"}) {
     const Outcome outcome = run(line);
     EXPECT_EQ(outcome.status, 1) << line;
     EXPECT_NE(outcome.err.find("would replace"), std::string::npos) << line << outcome.err;

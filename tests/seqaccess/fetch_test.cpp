@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string>
+#include <thread>
 
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/load_cache.h"
@@ -83,6 +84,16 @@ TEST_F(LocalFetch, FilesAreNamedAfterTheirSequence) {
   EXPECT_EQ(fetch("kx|77"), "5 dna");
   EXPECT_EQ(fetch("lcl|in/77"), "") << "a name is no path";
   EXPECT_EQ(fetch("lcl|four"), "");
+}
+
+// Also in threads that know nothing of the runtime's.
+TEST_F(LocalFetch, ADamagedFileDoesNotEndTheProgram) {
+  write("bad.asn", "Seq-entry ::= seq { id {");
+  FileBioseqFetchEnable({{SequenceFileKind::text_asn, ".", "asn"}});
+  std::thread([] {
+    ErrSetMessageLevel(SEV_MAX);
+    EXPECT_EQ(fetch("lcl|bad"), "");
+  }).join();
 }
 
 TEST_F(LocalFetch, DitchedRecordsComeFromTheSameFile) {

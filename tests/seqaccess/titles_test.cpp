@@ -1,5 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+#include <string>
+#include <vector>
+
 #include "objects/descriptor.h"
 #include "objects/organism.h"
 #include "objmgr/entries.h"
@@ -9,6 +14,7 @@
 #include "seqaccess/titles/record_title.h"
 #include "seqaccess/titles/title.h"
 #include "seqaccess/titles/title_upkeep.h"
+#include "seqaccess/titles/unindexed_features.h"
 #include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/records.h"
 #include "tests/seqaccess/submission.h"
@@ -57,6 +63,8 @@ TEST(Titles, SayWhatARecordIs) {
        "cDNA clone 5, mRNA sequence"},
       {local, "title \"mRNA sequence of X\" , molinfo { tech est }", "mRNA sequence of X",
        "mRNA sequence of X"},
+      {local, "molinfo { tech htgs-3 }", "complete sequence",
+       "No definition line found, complete sequence"},
       {local, "molinfo { tech htgs-2 } , " + source("Zea mays"),
        "Zea mays, *** SEQUENCING IN PROGRESS ***, 3 ordered pieces",
        "Zea mays, *** SEQUENCING IN PROGRESS ***, 3 ordered pieces", two_gaps},
@@ -341,6 +349,56 @@ TEST(Titles, OfProteinsNeedNoFeatureIndex) {
   names->data.pointer_value = Qel_MemFree(names->data.pointer_value);
   EXPECT_EQ(definition_line(protein, {}), "near gene product");
   EXPECT_EQ(SeqMgrFeaturesAreIndexed(protein->index.entity_id), 0);
+}
+
+// Products named in several ways, under genes that overlap or stand in pieces.
+TEST(Titles, OfProteinsAreTheSameWhenFeaturesAreRemembered) {
+  std::mt19937 random(5);
+  const auto interval = [&random](uint32_t longest) {
+    const uint32_t from = random() % 900, to = from + random() % longest;
+    return "int { from " + std::to_string(from) + " , to " + std::to_string(to) +
+           " , id local str \"n\" }";
+  };
+  std::string genes, codings, proteins;
+  for (int i = 0; i < 60; ++i) {
+    const std::string number = std::to_string(i);
+    const std::string place =
+        i % 5 ? interval(300) : "mix { " + interval(200) + " , " + interval(200) + " }";
+    genes += "{ data gene { locus \"g" + number + "\" } , location " + place + " } ,\n";
+    const std::string ids[][2] = {
+        {"embl { accession \"CAA" + number + "\" , version 1 }",
+         "embl { accession \"caa" + number + "\" }"},
+        {"embl { name \"N" + number + "\" }",
+         "embl { name \"n" + number + "\" , accession \"X\" }"},
+        {"local str \"p" + number + "\"", "local str \"P" + number + "\""},
+        {"general { db \"Lab\" , tag id " + number + " }",
+         "general { db \"lab\" , tag id " + number + " }"},
+        {"kx " + number, "kx " + number}};
+    const auto& [own, other] = ids[i % 5];
+    codings +=
+        "{ data cdregion { } , product whole " + other + " , location " + interval(60) + " } ,\n";
+    proteins += " ,\nseq { id { " + own +
+                " } , inst { repr raw , mol aa , length 1 , seq-data iupacaa \"M\" } }";
+  }
+  const OwnedEntry entry = read_entry(
+      "Seq-entry ::= set { seq-set { seq { id { local str \"n\" } , inst { repr virtual , mol dna "
+      ", "
+      "length 2000 } , annot { { data ftable { " +
+      genes + "} } } }" + proteins + " } , annot { { data ftable { " + codings + "} } } }");
+  ASSERT_TRUE(entry);
+  const auto titles = [&entry] {
+    std::vector<std::string> all;
+    for (SeqEntry& member : each(record_of<BioseqSet>(entry.get())->seq_set)) {
+      all.push_back(definition_line(record_of<Bioseq>(&member), {}));
+    }
+    return all;
+  };
+  const std::vector<std::string> plain = titles();
+  EXPECT_GT(
+      std::ranges::count_if(plain, [](auto& title) { return title.ends_with("gene product"); }),
+      30);
+  const RememberedFeatures features;
+  EXPECT_EQ(titles(), plain);
 }
 
 TEST(Titles, OfProteinsFindTheirGeneInALaterEntryOfASubmission) {

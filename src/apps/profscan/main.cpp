@@ -239,6 +239,17 @@ void scan(Bioseq* protein, const QUORL_OptionsBlk& options, const MatrixLibraryN
   printDemographics(demographics, file, options.expect_value);
 }
 
+std::vector<std::string> files_of_library(const MatrixLibraryNames& names) {
+  std::vector<std::string> files = {names.aux, names.mat, names.sn, names.mn, names.pn};
+  for (const std::string& list : {names.sn, names.mn}) {
+    for (const std::string& name :
+         read_name_list(list, "profiles: Unable to open file with all matrices ")) {
+      files.push_back(names.directory + name);
+    }
+  }
+  return files;
+}
+
 }  // namespace
 
 int16_t Qel_Main() {
@@ -254,6 +265,9 @@ int16_t Qel_Main() {
   const MatrixLibraryNames names = profscanMakeFileNames(text(kArgLibrary));
   Qel_FileClose(open_or_stop(names.aux, "r", "profiles: Unable to open auxiliary file "));
   Qel_FileClose(open_or_stop(names.sn, "r", "profiles: Unable to open file with all sequences "));
+  for (const std::string& file : files_of_library(names)) {
+    if (!keeps_files({text(kArgOutput), text(kArgAsnOutput)}, {file.c_str()})) return 1;
+  }
   if (text(kArgAsnOutput) && !integer(kArgBelieveQuery)) {
     stop_with("-J option must be TRUE to use this option");
   }

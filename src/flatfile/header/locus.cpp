@@ -8,6 +8,7 @@
 #include "flatfile/blocks.h"
 #include "flatfile/header/navigation.h"
 #include "flatfile/items.h"
+#include "flatfile/sequence/base_counts.h"
 #include "objects/database_blocks.h"
 #include "objects/descriptor.h"
 #include "objects/ids/seqid.h"
@@ -408,7 +409,7 @@ void fill_exchange(const FFWork& work, const LocusFacts& facts, size_t molecule)
   const Bioseq& sequence = *work.bioseq;
   const MoleculeWords& words = kMolecules[molecule];
   record.set(&VQSeq::locus, facts.name);
-  record.set_length(work.location() ? SeqLocLen(work.location()) : sequence.length);
+  record.set_length(shown_length(sequence, work.location()));
   record.set(&VQSeq::division, flat_trimmed(facts.division));
   record.set(&VQSeq::moltype, words.exchange);
   if (sequence.strand >= STRANDEDNESS_SS && sequence.strand <= STRANDEDNESS_MIXED) {
@@ -450,7 +451,7 @@ void AddLocusBlock(FFWork& work) {
     if (facts.name.size() > 16) facts.name.erase(0, facts.name.size() - 16);
   }
 
-  const long length = work.location() ? SeqLocLen(work.location()) : sequence.length;
+  const long length = shown_length(sequence, work.location());
   const bool counts_records = is_wgs_master(sequence, info.record) && !id.unfinished;
   const MoleculeWords& words = kMolecules[molecule];
   char text[64];

@@ -9,6 +9,7 @@
 #include "flatfile/legacy/entry_names.h"
 #include "flatfile/legacy/lines.h"
 #include "flatfile/legacy/messages.h"
+#include "flatfile/sequence/base_counts.h"
 #include "objects/database_blocks.h"
 #include "objects/exchange/submission.h"
 #include "objects/features/feature_label.h"
@@ -82,7 +83,7 @@ std::string GetMolInfo(const Awp& run, const VQEntry& entry) {
     return std::string(circular ? "circular " : "") +
            (run.variant_layout ? molecule.names->old_locus : molecule.names->embl);
   }
-  const long length = run.location ? SeqLocLen(run.location) : entry.length;
+  const long length = shown_length(*entry.sequence, run.location);
   char text[80];
   if (is_protein_layout(run)) {
     std::snprintf(text, sizeof text,
@@ -288,7 +289,7 @@ void PrintLocusLine(Awp& run, VQEntry& entry) {
     return;
   }
   const bool is_submitted = run.submission && run.format == FMT_EMBL;
-  const long length = run.location ? SeqLocLen(run.location) : entry.length;
+  const long length = shown_length(*entry.sequence, run.location);
   ff_StartPrint(5, 0, kOneLine, "ID");
   print_text(entry.locus);
   ff_AddString(run.confidential ? " confidential; " : " standard; ");
@@ -303,7 +304,7 @@ void PrintEPLocusLine(Awp& run, VQEntry& entry) {
   print_text(entry.locus);
   ff_AddString(" standard; " + GetMolInfo(run, entry) + "; ");
   print_text(entry.division);
-  ff_AddString("; " + std::to_string(entry.length) + " RS.");
+  ff_AddString("; " + std::to_string(shown_length(*entry.sequence, nullptr)) + " RS.");
   ff_EndPrint();
 }
 

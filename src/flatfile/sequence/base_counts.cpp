@@ -1,5 +1,6 @@
 #include "flatfile/sequence/base_counts.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <cstdio>
@@ -10,6 +11,10 @@
 #include "seqaccess/residues/seq_stream.h"
 
 namespace quorl {
+
+int32_t shown_length(const Bioseq& sequence, const SeqLoc* location) {
+  return std::max(location ? SeqLocLen(location) : sequence.length, 0);
+}
 
 std::string base_counts(Bioseq* sequence, const SeqLoc* location, bool embl_style) {
   std::array<int64_t, 256> counts = {};
@@ -30,7 +35,7 @@ std::string base_counts(Bioseq* sequence, const SeqLoc* location, bool embl_styl
 
   char line[192];
   if (embl_style) {
-    const long length = location ? SeqLocLen(location) : sequence->length;
+    const long length = shown_length(*sequence, location);
     std::snprintf(line, sizeof line, "Sequence %ld BP; %ld A; %ld C; %ld G; %ld T; %ld other;",
                   length, bases[0], bases[1], bases[2], bases[3], others);
     return line;

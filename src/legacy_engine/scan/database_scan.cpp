@@ -4,6 +4,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -223,7 +224,11 @@ std::jthread start_thread(const Proc& proc, const QuorlTickCallback& callback,
                           const std::shared_ptr<QuorlThrInfo>& info) {
   if (!callback || !QelThreadsAvailable()) return {};
   info->last_tick_time = seconds_now();
-  return std::jthread(proc, info);
+  try {
+    return std::jthread(proc, info);
+  } catch (const std::system_error&) {
+    return {};  // the search does without signs of life
+  }
 }
 
 }  // namespace

@@ -94,6 +94,18 @@ AliasLimits MergeDbKxListsWithOIDLists(const ReadDBFILE* database) {
   return limits;
 }
 
+// Alias files can allow sequences by kx number of a database that can't find any. Where only some
+// of the volumes can't, the others may have them all.
+const ReadDBFILE* listed_without_index(const ReadDBFILE* database) {
+  const ReadDBFILE* found = nullptr;
+  for (const ReadDBFILE& volume : each(database)) {
+    if (!volume.kx_list) continue;
+    if (volume.numeric_index || volume.common_index) return nullptr;
+    if (!found) found = &volume;
+  }
+  return found;
+}
+
 Records to_look_up(std::span<const int32_t> kxs) {
   Records records;
   for (const int32_t kx : kxs) records.push_back({kx, kToLookUp});
@@ -168,6 +180,12 @@ VirtualOIDList QuorlCreateVirtualOIDList(const ReadDBFILE* database,
 std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
                                         std::span<const QuorlDoubleInt4> records) {
   if (!search->database) return false;
+  if (const ReadDBFILE* volume = listed_without_index(search->database.get())) {
+    post_error("", SEV_ERROR, 0, 0,
+               "%s limits the search by kx numbers, but its database has no index of them",
+               readdb_get_filename(volume));
+    return std::nullopt;
+  }
   std::optional<Records> wanted;
   const auto narrow = [&wanted](Records list) {
     wanted = wanted ? IntersectQuorlKxLists(std::move(*wanted), list) : std::move(list);

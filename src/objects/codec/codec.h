@@ -15,6 +15,7 @@
 #include <cstddef>
 #include <span>
 #include <type_traits>
+#include <utility>
 
 #include "objects/codec/descriptions.h"
 #include "objects/codec/unit.h"
@@ -22,6 +23,7 @@
 #include "runtime/asn/element_io.h"
 #include "runtime/asn/stream.h"
 #include "runtime/asn/stream_copy.h"
+#include "runtime/asn/stream_errors.h"
 #include "runtime/asn/type_tree.h"
 #include "runtime/errors/error_post.h"
 
@@ -97,6 +99,10 @@ class Number final : public Codec {
     DataValue value{};
     if (AsnReadVal(in, type, &value) <= 0) return false;
     const int16_t kind = AsnFindBaseIsa(type);
+    if constexpr (sizeof(T) < sizeof value.int_value && !std::is_same_v<T, bool>) {
+      const bool is_integer = kind == kAsnInteger || kind == kAsnEnumerated;
+      if (is_integer && !std::in_range<T>(value.int_value)) return asn_refuse_number(in, type);
+    }
     at(field) = kind == kAsnBoolean ? static_cast<T>(value.bool_value)
                 : kind == kAsnReal  ? static_cast<T>(value.real_value)
                 : kind == kAsnNull  ? static_cast<T>(1)

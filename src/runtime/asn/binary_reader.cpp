@@ -236,13 +236,18 @@ const char* read_content(AsnIo* stream) {
   return gathered.data();
 }
 
-// Two's complement, high octet first. Of a longer number the low octets count.
+// Two's complement, high octet first. False for a number that doesn't fit; more octets than needed
+// only repeat the sign.
 template <class Integer>
-Integer integer_from(std::string_view content) {
-  auto value = static_cast<std::make_unsigned_t<Integer>>(
-      !content.empty() && static_cast<int8_t>(content[0]) < 0 ? -1 : 0);
-  for (char c : content) value = value << 8 | static_cast<uint8_t>(c);
-  return static_cast<Integer>(value);
+bool integer_from(std::string_view content, Integer& value) {
+  const Integer sign = !content.empty() && static_cast<int8_t>(content[0]) < 0 ? -1 : 0;
+  while (content.size() > sizeof value && static_cast<int8_t>(content[0]) == sign) {
+    content.remove_prefix(1);
+  }
+  auto bits = static_cast<std::make_unsigned_t<Integer>>(sign);
+  for (char c : content) bits = bits << 8 | static_cast<uint8_t>(c);
+  value = static_cast<Integer>(bits);
+  return content.size() <= sizeof value && (value < 0) == (sign < 0);
 }
 
 // Digits with or without a point. One division of two exact numbers gives the nearest one.
@@ -303,10 +308,10 @@ bool read_primitive(AsnIo* stream, AsnType* type, int16_t kind, DataValue* value
       value->bool_value = content[0] != 0;
       return true;
     case kAsnInteger:
-      value->int_value = integer_from<int32_t>(content);
-      return true;
+      return integer_from(content, value->int_value) || asn_refuse_number(stream, type);
     case kAsnEnumerated: {
-      const auto number = integer_from<int32_t>(content);
+      int32_t number = 0;
+      if (!integer_from(content, number)) return asn_refuse_number(stream, type);
       const AsnValueNode* named = asn_named_values(type);
       while (named && named->number != number) named = named->next;
       if (!named) {
@@ -316,8 +321,7 @@ bool read_primitive(AsnIo* stream, AsnType* type, int16_t kind, DataValue* value
       return true;
     }
     case kAsnBigInt:
-      value->bigint_value = integer_from<int64_t>(content);
-      return true;
+      return integer_from(content, value->bigint_value) || asn_refuse_number(stream, type);
     case kAsnNull:
       return content.empty() || AsnIoErrorMsg(stream, kErrNullLength, {type});
     case kAsnReal:
@@ -403,11 +407,11 @@ void AsnBinReadNumbers(AsnIo* stream, std::vector<double>* numbers) {
     if (length >= 0x80 || rest.size() - kHeader < length) break;
     const std::string_view content = rest.substr(kHeader, length);
     double value = 0;
-    if (type->kind == kAsnInteger) {
-      value = integer_from<int32_t>(content);
-    } else if (!real_from(content, value)) {
+    int32_t integer = 0;
+    if (!(type->kind == kAsnInteger ? integer_from(content, integer) : real_from(content, value))) {
       break;
     }
+    if (type->kind == kAsnInteger) value = integer;
     numbers->push_back(value);
     rest.remove_prefix(kHeader + length);
   }

@@ -121,6 +121,7 @@ constexpr const char* kMessages[] = {
     "Did not load parse trees for trying to explore them",
     "Invalid value(s) [%d] in VisibleString [%s ...]",
     "Values nested deeper than %d levels",
+    "Number out of range for %s",
 };
 
 std::string formatted(int number, std::initializer_list<AsnMessageValue> values, int32_t line) {
@@ -176,6 +177,11 @@ AsnFailure AsnIoErrorMsg(AsnIo* stream, int number, std::initializer_list<AsnMes
     post_error("CoreLib", fatal ? SEV_FATAL : SEV_ERROR, kErrorCode, number, "%s", text.c_str());
   }
   return {};
+}
+
+AsnFailure asn_refuse_number(AsnIo* stream, const AsnType* type) {
+  const bool has_lines = stream->mode & kAsnText;
+  return AsnIoErrorMsg(stream, has_lines ? kErrTextInvalidValue : kErrOutOfRange, {type});
 }
 
 const char* AsnErrGetTypeName(const char* name) { return name ? name : ".E"; }

@@ -84,6 +84,7 @@ enum AsnError : int {
   kErrNoTrees = 105,
   kErrNonprinting = 106,
   kErrTooDeep = 107,
+  kErrOutOfRange = 108,
 };
 
 // A value for a message: a text (null counts as empty), the name of a type, or a number.
@@ -109,6 +110,9 @@ struct AsnFailure {
 // be null.
 AsnFailure AsnIoErrorMsg(AsnIo* stream, int number,
                          std::initializer_list<AsnMessageValue> values = {});
+
+// Reports a number in the input that the element can't have, or can't be kept.
+AsnFailure asn_refuse_number(AsnIo* stream, const AsnType* type);
 
 const char* AsnErrGetTypeName(const char* name);  // ".E" for an unnamed type
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 #include <string>
+#include <utility>
 
 #include "runtime/asn/printable.h"
 #include "runtime/asn/stream.h"
@@ -68,13 +69,14 @@ bool number_from(std::string_view token, int64_t& number) {
   return std::from_chars(token.data(), end, number).ec == std::errc();
 }
 
-// Of numbers beyond 32 bits the low ones count, as in binary.
 bool read_integer(AsnIo* stream, AsnType* type, int16_t kind, DataValue* value) {
   const int token = AsnLexWord(stream);
   int64_t number = 0;
   if (token == kAsnTokenNumber) {
-    if (!number_from(stream->token, number))
-      return AsnIoErrorMsg(stream, kErrTextInvalidValue, {type});
+    if (!number_from(stream->token, number) ||
+        (kind != kAsnBigInt && !std::in_range<int32_t>(number))) {
+      return asn_refuse_number(stream, type);
+    }
   } else if (token == kAsnTokenIdentifier) {
     int32_t named = 0;
     if (kind == kAsnBigInt || !named_value(stream, type, named)) {

@@ -106,26 +106,38 @@ void print_wrapped(AsnIo* stream, std::string_view text) {
 // break a line between words.
 constexpr size_t kPiece = 100;
 
-bool print_store(AsnIo* stream, const ByteStore* store) {
-  const auto bytes = store ? store->bytes() : std::span<const uint8_t>();
-  for (size_t at = 0; at < bytes.size(); at += kPiece) {
-    const auto piece = bytes.subspan(at, std::min(kPiece, bytes.size() - at));
-    if (!AsnPrintString(std::string(piece.begin(), piece.end()).c_str(), stream)) return false;
+void print_text(AsnIo* stream, std::string_view text) {
+  std::string corrected;
+  if (stream->nonprint_mode != kAsnNonprintKeep &&
+      asn_find_nonprinting(text.data(), text.size()) != text.size()) {
+    corrected = text;
+    asn_make_printable(stream, corrected.data(), corrected.size());
+    text = corrected;
   }
-  return true;
+  if (is_silent(stream)) return;
+  if (!is_xml(stream)) return print_wrapped(stream, text);
+  asn_print_escaped(stream, text);
+  // The content of an element stays on one line, however long.
+  if (stream->output.size() >= kAsnBlockSize) AsnIoWriteBlock(stream);
 }
 
-bool print_octets(AsnIo* stream, const ByteStore* store) {
+void print_store(AsnIo* stream, const ByteStore* store) {
+  const auto bytes = store ? store->bytes() : std::span<const uint8_t>();
+  const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  for (size_t at = 0; at < text.size(); at += kPiece) print_text(stream, text.substr(at, kPiece));
+}
+
+void print_octets(AsnIo* stream, const ByteStore* store) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   std::string digits;
   for (uint8_t octet : store ? store->bytes() : std::span<const uint8_t>()) {
     digits += kDigits[octet >> 4];
     digits += kDigits[octet & 15];
     if (digits.size() < kPiece) continue;
-    AsnPrintString(digits.c_str(), stream);
+    print_text(stream, digits);
     digits.clear();
   }
-  return AsnPrintString(digits.c_str(), stream);
+  print_text(stream, digits);
 }
 
 // { mantissa, 10, exponent } with at most nine digits, which are cut off, not rounded.
@@ -203,8 +215,11 @@ const char* asn_value_name(AsnType* type, int32_t number) {
 bool asn_print_content(AsnIo* stream, int16_t kind, const DataValue* value,
                        AsnStreamFunc stream_func) {
   void* pointer = value->pointer_value;
-  if (kind == kAsnOctetString) return print_octets(stream, static_cast<ByteStore*>(pointer));
-  if (kind == kAsnStringStore) return print_store(stream, static_cast<ByteStore*>(pointer));
+  if (kind == kAsnOctetString || kind == kAsnStringStore) {
+    const auto* store = static_cast<const ByteStore*>(pointer);
+    (kind == kAsnOctetString ? print_octets : print_store)(stream, store);
+    return true;
+  }
   if (stream_func) return pointer && stream_func(pointer, stream);
   return AsnPrintString(static_cast<const char*>(pointer), stream);
 }
@@ -265,22 +280,7 @@ bool AsnTxtWriteEx(AsnIo* stream, AsnType* type, const DataValue* value,
 
 bool AsnPrintString(const char* text, AsnIo* stream) {
   if (!text) return AsnIoErrorMsg(stream, kErrNonprinting, {0, ""});
-  std::string_view shown = text;
-  std::string corrected;
-  if (stream->nonprint_mode != kAsnNonprintKeep &&
-      asn_find_nonprinting(shown.data(), shown.size()) != shown.size()) {
-    corrected = shown;
-    asn_make_printable(stream, corrected.data(), corrected.size());
-    shown = corrected;
-  }
-  if (is_silent(stream)) return true;
-  if (!is_xml(stream)) {
-    print_wrapped(stream, shown);
-    return true;
-  }
-  asn_print_escaped(stream, shown);
-  // The content of an element stays on one line, however long.
-  if (stream->output.size() >= kAsnBlockSize) AsnIoWriteBlock(stream);
+  print_text(stream, text);
   return true;
 }
 

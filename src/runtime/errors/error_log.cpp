@@ -5,9 +5,12 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cerrno>
 #include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -56,6 +59,8 @@ using SeverityNames = std::array<std::string, std::size(kSeverityNames) + 1>;
 constexpr const char* kSection = "ErrorProcessing";
 
 thread_local ErrorRecord* own_record = nullptr;
+
+std::atomic<int16_t> process_fatal_level = SEV_FATAL;
 
 SeverityNames read_severity_names() {
   SeverityNames names;
@@ -143,10 +148,21 @@ int16_t ErrSetLogLevel(int level) { return set_level(error_record().options.log_
 int16_t ErrSetMessageLevel(int level) {
   return set_level(error_record().options.show_level, level);
 }
-int16_t ErrSetFatalLevel(int level) { return set_level(error_record().options.fatal_level, level); }
+int16_t ErrSetFatalLevel(int level) {
+  const int16_t old = ErrGetFatalLevel();
+  set_level(error_record().options.fatal_level, level);
+  return old;
+}
+void ErrSetProcessFatalLevel(Severity level) {
+  process_fatal_level = level;
+  error_record().options.fatal_level = SEV_NONE;
+}
 int16_t ErrGetLogLevel() { return error_record().options.log_level; }
 int16_t ErrGetMessageLevel() { return error_record().options.show_level; }
-int16_t ErrGetFatalLevel() { return error_record().options.fatal_level; }
+int16_t ErrGetFatalLevel() {
+  const int16_t own = error_record().options.fatal_level;
+  return own == SEV_NONE ? process_fatal_level.load() : own;
+}
 
 void Qel_ErrGetOpts(int16_t* action, int16_t* log_option) {
   ErrorRecord& record = error_record();
@@ -206,7 +222,7 @@ void Qel_ErrLogPrintStr(const char* text) {
   ErrorRecord& record = error_record();
   if (!text || !*text || record.logging) return;
   MutexGuard hold(corelibMutex);
-  record.logging = true;
+  const Busy held(record.logging);
   const uint32_t debug = debug_destination();
   if (debug == EO_LOGTO_STDOUT || record.has(EO_LOGTO_STDOUT)) {
     std::fflush(stderr);
@@ -226,7 +242,6 @@ void Qel_ErrLogPrintStr(const char* text) {
       std::fflush(record.log_file);
     }
   }
-  record.logging = false;
 }
 
 void Qel_ErrLogPrintf(const char* format, ...) {
@@ -329,9 +344,22 @@ void Qel_AbnormalExitPure(int status) {
   std::exit(status);
 }
 
+// A post would need memory for its text.
 void exit_out_of_memory() {
-  post_error("CoreLib", SEV_FATAL, 1, 0, "Ran out of memory");
-  Qel_AbnormalExit(1);
+  static std::atomic_flag was_told;
+  if (!was_told.test_and_set()) {
+    char text[100];
+    const int length = std::snprintf(text, sizeof text, "[%.40s] FATAL ERROR: Ran out of memory\n",
+                                     program_invocation_short_name);
+    [[maybe_unused]] const ssize_t written =
+        write(STDERR_FILENO, text, static_cast<size_t>(length));
+    try {
+      Qel_ErrLogPrintStr("FATAL ERROR: Ran out of memory\n");
+    } catch (const std::bad_alloc&) {
+      // The user knows already.
+    }
+  }
+  Qel_AbnormalExitPure(1);
 }
 
 }  // namespace quorl

@@ -37,7 +37,8 @@ uint32_t ErrTestOptFlags(uint32_t flags);
 
 struct ErrorOptions {
   uint32_t flags;  // EO_ bits
-  int16_t log_level, show_level, fatal_level;
+  int16_t log_level, show_level;
+  int16_t fatal_level;  // SEV_NONE: that of the process
   int16_t action_mode;  // the last action of Qel_ErrSetOpts
   int16_t log_option;   // the last log option of Qel_ErrSetOpts
 };
@@ -78,7 +79,8 @@ void Qel_TraceStr(const char* text);
 // Ends the program; the first writes a banner to the log destinations.
 [[noreturn]] void Qel_AbnormalExit(int status);
 [[noreturn]] void Qel_AbnormalExitPure(int status);
-// For the two places that catch std::bad_alloc: the entry of the program and that of a thread.
+// For where std::bad_alloc ends up: the entry of the program and that of a thread, and what ends
+// the program when nobody catches it.
 [[noreturn]] void exit_out_of_memory();
 
 }  // namespace quorl

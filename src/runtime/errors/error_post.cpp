@@ -25,7 +25,7 @@ std::atomic<bool> handler_only = false;  // for all threads
 
 // Ends the program with the code as its status. A code whose low byte is 0 would look like success.
 void exit_if_fatal(int severity, int code) {
-  if (severity < error_record().options.fatal_level) return;
+  if (severity < ErrGetFatalLevel()) return;
   Qel_AbnormalExitPure(code % 256 == 0 ? 1 : code);
 }
 
@@ -110,17 +110,18 @@ int post(int severity, int code, int subcode, std::string text) {
     exit_if_fatal(severity, code);
     return 0;
   }
-  record.posting = true;
   record.pending = true;
   record.last.severity = static_cast<int16_t>(severity);
   record.last.code = code;
   record.last.subcode = subcode;
   record.last.text = std::move(text);
   record.last.text.resize(std::min(record.last.text.size(), kMaxText));
-  look_up_codes(record);
-  severity = record.last.severity;
-  if (!handler_only && severity >= record.options.log_level) log_post(record);
-  record.posting = false;
+  {
+    const Busy held(record.posting);
+    look_up_codes(record);
+    severity = record.last.severity;
+    if (!handler_only && severity >= record.options.log_level) log_post(record);
+  }
 
   if (record.handler) {
     if (const int result = record.handler(&record.last)) {
@@ -133,7 +134,7 @@ int post(int severity, int code, int subcode, std::string text) {
     Qel_ErrClear();
     return 0;
   }
-  if (severity < std::min(record.options.show_level, record.options.fatal_level)) return 1;
+  if (severity < std::min(record.options.show_level, ErrGetFatalLevel())) return 1;
   return Qel_ErrShow();
 }
 
@@ -144,12 +145,10 @@ int format_and_post(int context_number, int severity, int code, int subcode, con
     exit_if_fatal(severity, code);
     return 0;
   }
-  record.formatting = true;
+  const Busy held(record.formatting);
   record.last.context_number = context_number;
   const char* text = Qel_TSPrintfArgs(format, arguments);
-  const int result = post(severity, code, subcode, text ? text : "");
-  record.formatting = false;
-  return result;
+  return post(severity, code, subcode, text ? text : "");
 }
 
 }  // namespace

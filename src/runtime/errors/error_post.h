@@ -72,6 +72,8 @@ void Qel_ErrClear();
 int16_t ErrSetLogLevel(int level);
 int16_t ErrSetMessageLevel(int level);
 int16_t ErrSetFatalLevel(int level);
+// The fatal level of this thread and of all others, running or not, that have set none.
+void ErrSetProcessFatalLevel(Severity level);
 int16_t ErrGetLogLevel();
 int16_t ErrGetMessageLevel();
 int16_t ErrGetFatalLevel();

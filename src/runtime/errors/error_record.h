@@ -52,7 +52,7 @@ struct ErrorRecord {
                               EO_MSG_SEVERITY | EO_MSG_USERSTR | EO_MSG_ERRTEXT | EO_XLATE_CODES,
                           SEV_INFO,
                           SEV_ERROR,
-                          SEV_FATAL,
+                          SEV_NONE,
                           4,
                           2};
   std::optional<ErrorOptions> saved_options[2];  // by Qel_ErrGetOpts
@@ -73,6 +73,18 @@ struct ErrorRecord {
   bool has(uint32_t option) const {
     return ((fixed_values & fixed_mask) | (options.flags & ~fixed_mask)) & option;
   }
+};
+
+// Sets one of the marks of what the thread is doing, also when memory runs out meanwhile.
+class Busy {
+ public:
+  explicit Busy(bool& mark) : mark_(mark) { mark_ = true; }
+  ~Busy() { mark_ = false; }
+  Busy(const Busy&) = delete;
+  Busy& operator=(const Busy&) = delete;
+
+ private:
+  bool& mark_;
 };
 
 // The calling thread's, made on first use.

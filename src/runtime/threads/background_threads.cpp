@@ -1,5 +1,9 @@
 #include "runtime/threads/background_threads.h"
 
+#include <new>
+
+#include "runtime/errors/error_log.h"
+
 namespace quorl {
 
 BackgroundThreads::~BackgroundThreads() {
@@ -37,7 +41,11 @@ void BackgroundThreads::serve() {
     Work work = std::move(waiting_.front());
     waiting_.pop_front();
     hold.unlock();
-    work.run();
+    try {
+      work.run();
+    } catch (const std::bad_alloc&) {
+      exit_out_of_memory();  // here: thrown on, it would first show as work without an end
+    }
     work.end.set_value();
     hold.lock();
   }

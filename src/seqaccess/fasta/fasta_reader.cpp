@@ -33,7 +33,8 @@ namespace {
 
 // Tells what a sequence is named instead of what its file says. A file may have a million of them,
 // all for the same reason, so only the first ones are told.
-void post_new_name(const std::string& text, const char* reason, const SeqId* id) {
+void post_new_name(const std::string& text, const char* reason, const SeqId* id,
+                   const char* advice = "") {
   constexpr int32_t kMostTold = 20;
   static std::atomic<int32_t> told = 0;
   if (told > kMostTold) return;
@@ -41,8 +42,8 @@ void post_new_name(const std::string& text, const char* reason, const SeqId* id)
     post_error("tofasta", SEV_WARNING, 0, 0, "Further sequences that are renamed aren't told");
     return;
   }
-  post_error("tofasta", SEV_WARNING, 0, 0, "\"%.100s\" %s: the sequence is named %s", text.c_str(),
-             reason, seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
+  post_error("tofasta", SEV_WARNING, 0, 0, "\"%.100s\" %s: the sequence is named %s%s",
+             text.c_str(), reason, seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str(), advice);
 }
 
 // In a text there are no comment lines, and a record ends only at the start of a line.
@@ -339,7 +340,9 @@ SeqId* id_of_definition(const char* text) {
 }
 
 void warn_of_replaced_id(const std::string& text, const SeqId* id) {
-  if (!text.empty()) post_new_name(text, "is not a known kind of identifier", id);
+  if (text.empty()) return;
+  post_new_name(text, "is not a known kind of identifier", id,
+                ". To keep such names leave out -o T, or replace the \"|\"");
 }
 
 }  // namespace quorl

@@ -47,7 +47,7 @@ bool FileBioseqFetchEnable(const std::vector<SequenceFiles>& places) {
     if (!place.extension.empty() && place.extension[0] != '.') place.extension.insert(0, 1, '.');
     if (std::ranges::find(*used, place) == used->end()) used->push_back(std::move(place));
   }
-  ErrSetFatalLevel(SEV_MAX);
+  ErrSetProcessFatalLevel(SEV_MAX);
   source.enable(std::move(used));
   return true;
 }

@@ -155,8 +155,13 @@ class TitleMaker {
     if (text_.empty()) text_ = "No definition line found";
   }
 
-  void add_unless(const char* phrase, const std::string& suffix) {
-    if (!contains(text_, phrase)) text_ += suffix;
+  // A comma is left out where nothing stands before it.
+  void add(std::string_view suffix) {
+    if (text_.empty() && suffix.starts_with(", ")) suffix.remove_prefix(2);
+    text_ += suffix;
+  }
+  void add_unless(const char* phrase, std::string_view suffix) {
+    if (!contains(text_, phrase)) add(suffix);
   }
 
   void fill_from_source() {
@@ -193,7 +198,7 @@ class TitleMaker {
           const std::string word =
               source_ ? organelle(source_->genome, kRules).in_whole_genomes : "";
           if (!word.empty()) add_unless(word.c_str(), " " + word);
-          text_ += ", whole genome shotgun sequence";
+          add(", whole genome shotgun sequence");
         }
         break;
       default:
@@ -202,21 +207,19 @@ class TitleMaker {
   }
 
   void add_phase() {
-    const std::string comma = text_.empty() ? "" : ", ";
     if (phase_ == 3) {
       add_unless("complete sequence", ", complete sequence");
     } else if (phase_ == 0) {
-      add_unless("LOW-PASS", comma + "LOW-PASS SEQUENCE SAMPLING");
+      add_unless("LOW-PASS", ", LOW-PASS SEQUENCE SAMPLING");
     } else if (keywords_.draft) {
-      add_unless("WORKING DRAFT", comma + "WORKING DRAFT SEQUENCE");
+      add_unless("WORKING DRAFT", ", WORKING DRAFT SEQUENCE");
     } else if (!keywords_.cancelled) {
-      add_unless("SEQUENCING IN", comma + "*** SEQUENCING IN PROGRESS ***");
+      add_unless("SEQUENCING IN", ", *** SEQUENCING IN PROGRESS ***");
     }
     int32_t gaps = 0;
     if ((phase_ == 1 || phase_ == 2) && sequence_->repr == REPR_DELTA &&
         CountGapsInDeltaSeq(sequence_, nullptr, &gaps) && gaps > 0) {
-      text_ +=
-          ", " + std::to_string(gaps + 1) + (phase_ == 1 ? " unordered" : " ordered") + " pieces";
+      add(", " + std::to_string(gaps + 1) + (phase_ == 1 ? " unordered" : " ordered") + " pieces");
     }
   }
 

@@ -14,4 +14,14 @@ const SeqFeat* GatherProtCDS(const Bioseq* protein);
 // The gene in the entry that contains the location most closely, the first of several.
 const SeqFeat* GetBestGeneUnindexed(const SeqLoc* location, SeqEntry* entry);
 
+// While it lives, the last two remember what they see of an entry, which must not change meanwhile:
+// the proteins of a genome would else take a walk over all its features each.
+class RememberedFeatures {
+ public:
+  RememberedFeatures();
+  ~RememberedFeatures();
+  RememberedFeatures(const RememberedFeatures&) = delete;
+  RememberedFeatures& operator=(const RememberedFeatures&) = delete;
+};
+
 }  // namespace quorl

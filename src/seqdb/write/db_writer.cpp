@@ -10,6 +10,7 @@
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "runtime/asn/stream.h"
+#include "runtime/asn/stream_errors.h"
 #include "runtime/byte_store.h"
 #include "runtime/clock.h"
 #include "runtime/errors/error_log.h"
@@ -45,6 +46,29 @@ int64_t write_headers(void* file, const void* bytes, size_t size) {
   return int64_t(size);
 }
 
+// Names and titles are stored in plain ASCII. What has become of other letters is told once, at the
+// end: a file in another language has them in every line.
+thread_local bool has_changed_text = false;
+void note_changed_text(int error, const char* text) {
+  has_changed_text |= error == kErrNonprinting;
+  if (error != kErrNonprinting) post_error("CoreLib", SEV_FATAL, 65, error, "%s", text);
+}
+
+void tell_changed_texts(const SDMOptions& options) {
+  if (options.changed_texts == 0) return;
+  post_error("seqdb", SEV_WARNING, 0, 0,
+             "Characters outside printable ASCII have become # in the names or titles of %d "
+             "sequences, the first of which is %.100s",
+             options.changed_texts, options.first_changed.c_str());
+}
+
+std::string name_of(const SDMSequence& sequence) {
+  const SeqId* ids = sequence.lines ? sequence.lines->seqid : sequence.ids;
+  if (ids) return seqid_text(ids, SEQID_TEXT_FASTA_LONG);
+  const std::string_view title = sequence.title ? sequence.title : "";
+  return std::string(title.substr(0, title.find_first_of(" \t")));
+}
+
 // The hash of the first block of stored bytes that has one. A nucleotide's last byte counts, the
 // zero behind a protein doesn't.
 uint32_t hash_of(const StoredResidues& residues, bool is_protein) {
@@ -66,7 +90,9 @@ class Volume {
         base_(std::move(base)),
         lines_(options.parse_ids),
         header_stream_(
-            AsnIoNew(kAsnBinary | kAsnOutput, nullptr, &headers_, nullptr, write_headers)) {}
+            AsnIoNew(kAsnBinary | kAsnOutput, nullptr, &headers_, nullptr, write_headers)) {
+    header_stream_->error_hook = note_changed_text;
+  }
   ~Volume() { AsnIoFree(header_stream_, false); }
   Volume(const Volume&) = delete;
   Volume& operator=(const Volume&) = delete;
@@ -376,6 +402,7 @@ std::shared_ptr<const NameLock> SDMWriterLock(const SDMWriter* writer) {
 
 int32_t SeqdbmakeClose(OwnedSDMWriter writer) {
   constexpr int32_t kFailed = 1;
+  tell_changed_texts(*writer->options);
   const bool is_complete = writer->files && writer->volume->finish();
   return is_complete && writer->replace_old_files() ? 0 : kFailed;
 }
@@ -398,8 +425,10 @@ SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence) {
   if (writer->volume->is_full(writer->residues, sequence.length) && !writer->start_next_volume()) {
     return kSdmFailed;
   }
+  has_changed_text = false;
   if (!writer->volume->add(sequence, writer->residues)) return kSdmFailed;
   ++options.total_seqs;
+  if (has_changed_text && options.changed_texts++ == 0) options.first_changed = name_of(sequence);
   return kSdmAdded;
 }
 

@@ -17,6 +17,7 @@
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/fasta/molecule_check.h"
 #include "seqaccess/residues/alphabet.h"
+#include "seqaccess/titles/unindexed_features.h"
 
 namespace quorl {
 
@@ -97,6 +98,7 @@ SDMStatus SDMAddSeqEntry(SDMWriter* writer, SeqEntry* entry) {
   state.user_data = &input;
   state.output_proc = take_piece;
   state.expand_virtual = true;  // gaps inside a sequence keep its positions
+  const RememberedFeatures features;
   SeqEntrysToFastaX(entry, &state, !SDMWriterOptions(writer).is_protein, FASTA_WHOLE);
   input.expect_end();
   if (state.bad_input && input.status == kSdmAdded) return kSdmBadResidues;  // of no known kind

@@ -62,6 +62,8 @@ struct SDMOptions {
   int16_t volume = 0;           // the current one, from 0
   int32_t total_seqs = 0;       // of all volumes so far
   int32_t next_made_up_id = 1;  // for sequences without an identifier
+  int32_t changed_texts = 0;    // sequences with letters in names or titles that can't be stored,
+  std::string first_changed = {};  // and the name of the first
 };
 
 // Fills in what follows from other options. None after a message.

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/search_block.h"
 #include "runtime/lists/value_node.h"
@@ -123,6 +125,17 @@ TEST_F(IdRestriction, LeavesOutAVolumeWhoseListHasNothingOfIt) {
   EXPECT_EQ(posts.lines(),
             "some database restricted with kxs not present in the database. Restricting the entire "
             "database\n");
+}
+
+TEST_F(IdRestriction, FailsWhenAnAliasNamesNumbersWithoutAnIndex) {
+  write_alias("7\n");
+  std::filesystem::remove("b.pnd");
+  std::filesystem::remove("b.pni");
+  open("a some");
+  const CollectedPosts posts;
+  EXPECT_FALSE(QuorlProcessKxLists(&search_, options_.get(), {}));
+  EXPECT_EQ(posts.lines(),
+            "some limits the search by kx numbers, but its database has no index of them\n");
 }
 
 TEST_F(IdRestriction, UsesStoredOrdinalIdsOnRequest) {

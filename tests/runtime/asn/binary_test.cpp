@@ -131,7 +131,12 @@ TEST(AsnBinary, PrimitiveValuesAreCheckedAgainstTheirType) {
     double value;
   } cases[] = {
       {"Record.count", "02 02 00 FF", 0, 255},
-      {"Record.count", "02 05 01 00 00 00 07", 0, 7},  // the low 32 bits
+      {"Record.count", "02 05 00 7F FF FF FF", 0, 2147483647},
+      {"Record.count", "02 05 FF 80 00 00 00", 0, -2147483648.0},
+      {"Record.count", "02 05 00 80 00 00 00", 108, 0},
+      {"Record.count", "02 05 FF 7F FF FF FF", 108, 0},
+      {"Record.count", "02 05 01 00 00 00 07", 108, 0},
+      {"Record.large", "42 09 00 80 00 00 00 00 00 00 00", 108, 0},
       {"Record.strand", "0A 01 07", 12, 0},
       {"Record.is-good", "01 02 01 01", 13, 0},
       {"Record.score", "09 02 03 31", 15, 0},
@@ -197,6 +202,7 @@ TEST(AsnBinary, ListsOfNumbersReadLikeTheirElements) {
       {reals, "\x30\x80"s + some_reals + some_integers + "\0\0"s, false},
       {reals, "\x30\x80"s + some_reals, false},
       {reals->next, "\x31\x80"s + some_integers + "\0\0"s, true},
+      {reals->next, "\x31\x80"s + some_integers + "\2\5\1\0\0\0\0" + "\0\0"s, false},
   };
   for (const auto& c : cases) {
     for (const size_t size : {1, 7, 1000}) {

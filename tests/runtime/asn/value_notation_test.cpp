@@ -49,6 +49,8 @@ TEST(AsnText, FaultsAreReportedByNumber) {
       {"Point ::= { x one , y 2 }", 41},
       {"Point ::= { x TRUE , y 2 }", 39},
       {"Point ::= { x 99999999999999999999 , y 2 }", 40},
+      {"Point ::= { x 2147483648 , y 2 }", 40},
+      {"Point ::= { x -2147483649 , y 2 }", 40},
       {"Point ::= { x & , y 2 }", 59},
   };
   for (const auto& wanted : cases) {
@@ -170,6 +172,14 @@ TEST(AsnText, OddCharactersFollowTheMode) {
   const std::string store = converted("Record ::= { id none NULL , text \"a\tb\" }", "r", "wb",
                                       type("Record"), kAsnNonprintReplace);
   EXPECT_NE(store.find("a#b"), std::string::npos);
+
+  std::string with_nul =
+      converted("Record ::= { id none NULL , text \"a-b\" }", "r", "wb", type("Record"));
+  with_nul[with_nul.find('-')] = '\0';
+  for (const char* form : {"w", "wx"}) {
+    EXPECT_NE(converted(with_nul, "rb", form, type("Record")).find("a#b"), std::string::npos);
+    EXPECT_EQ(Errors::take(), std::vector{106});
+  }
 }
 
 TEST(AsnXml, ElementsAreNamedByTheirPlace) {

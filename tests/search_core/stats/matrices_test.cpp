@@ -83,10 +83,10 @@ TEST(ProteinMatrix, ScoresAndFrequencyDataAgree) {
 TEST(ProteinMatrix, FrequencyRatiosOfSpecialLetters) {
   const auto& ratios = find_frequency_ratios("BLOSUM62")->ratios;
   auto ratio = [&](char a, char b) { return ratios[protein_code(a)][protein_code(b)]; };
-  EXPECT_NEAR(ratio('A', 'A'), 3.9029407, 1e-4);
-  EXPECT_NEAR(ratio('W', 'W'), 38.1077833, 1e-3);
-  EXPECT_NEAR(ratio('B', 'B'), 4.43758048, 1e-4);
-  EXPECT_NEAR(ratio('B', 'A'), 0.564459671, 1e-5);
+  EXPECT_NEAR(ratio('A', 'A'), 3.9029407, 5e-8);
+  EXPECT_NEAR(ratio('W', 'W'), 38.1077833, 5e-8);
+  EXPECT_NEAR(ratio('B', 'B'), 4.43758048, 5e-9);
+  EXPECT_NEAR(ratio('B', 'A'), 0.564459671, 5e-10);
   EXPECT_EQ(ratio('X', 'W'), 0.75);
   EXPECT_EQ(ratio('O', 'U'), 0.75);
   EXPECT_EQ(ratio('*', 'X'), 0.25);

@@ -5,6 +5,7 @@
 #include "flatfile/legacy/messages.h"
 #include "flatfile/legacy/references/citation_choice.h"
 #include "flatfile/legacy/references/references.h"
+#include "flatfile/sequence/base_counts.h"
 #include "flatfile/text/flat_text.h"
 #include "objects/citation/bibliography.h"
 #include "objects/citation/publication.h"
@@ -193,7 +194,7 @@ class ReferencePrinter {
         ranges = {{SeqLocStart(run_.location) + 1, SeqLocStop(run_.location) + 1}};
       }
     } else {
-      ranges = {{1, entry_.sequence->length}};
+      ranges = {{1, shown_length(*entry_.sequence, nullptr)}};
     }
     std::string text;
     for (const auto& [from, to] : ranges) {
@@ -207,7 +208,7 @@ class ReferencePrinter {
   std::string embl_ranges() const {
     if (publication_.start == PUBSTART_SITES) return run_.variant_layout ? "(sites)" : "";
     if (publication_.start == PUBSTART_WHOLE) {
-      return "1-" + std::to_string(entry_.sequence->length);
+      return "1-" + std::to_string(shown_length(*entry_.sequence, nullptr));
     }
     std::string text;
     int64_t longest = 0;
