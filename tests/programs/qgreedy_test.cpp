@@ -265,6 +265,25 @@ TEST_F(Qgreedy, AlignsWithGapsFromMatchesAtTheEndOfARead) {
   }
 }
 
+TEST_F(Qgreedy, AlignsThousandsOfDifferencesToTheEnd) {
+  const std::string chromosome = random_.dna(150000);
+  write("chromosome.fa", ">chromosome\n" + chromosome + "\n");
+  std::string relative = random_.mutate(chromosome.substr(100, 149800), 2, 1);
+  relative = chromosome.substr(0, 100) + relative + chromosome.substr(149900);
+  write("relative.fa", ">relative\n" + relative + "\n");
+  ASSERT_EQ(run("seqdbmake -i chromosome.fa -p F -n chromosome").status, 0);
+  const std::string ends = "\t1\t" + std::to_string(relative.size()) + "\t1\t150000\t";
+  for (const std::string program : {"qgreedy -D 2", "qmain -p quorln -n T"}) {
+    for (const std::string options : {" -V F", " -V T", " -V T -a 3"}) {
+      const std::string table =
+          run(program + options + " -d chromosome -i relative.fa -F F -m 8").out;
+      const std::vector<std::string> lines = lines_of(table);
+      ASSERT_EQ(lines.size(), 1) << program << options << "\n" << table;
+      EXPECT_NE(lines[0].find(ends), std::string::npos) << program << options << "\n" << table;
+    }
+  }
+}
+
 TEST_F(Qgreedy, LimitsTheHitsOfASubject) {
   const std::string unit = random_.dna(100);
   write("twice.fa", ">twice\n" + unit + random_.dna(200) + unit + "\n");

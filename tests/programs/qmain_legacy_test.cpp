@@ -364,6 +364,83 @@ TEST_F(QmainLegacy, FiltersListWhatTheyMask) {
   EXPECT_NEAR(to, 160, 6);
 }
 
+// The extension of the scan ends between the two halves, the last one goes over to the other.
+TEST_F(QmainLegacy, AStrictLimitCostsNoHit) {
+  const std::string first = random_.protein(40), second = random_.protein(40);
+  const std::string protein = first + std::string(12, 'W') + second;
+  const std::string relative = first + std::string(12, 'P') + second;
+  const std::string first_bases = random_.dna(60), second_bases = random_.dna(60);
+  write("protein.q", ">q\n" + protein + "\n");
+  write("gene.q", ">q\n" + coding_dna(protein) + "\n");
+  write("bases.q", ">q\n" + first_bases + "AAAAAAA" + second_bases + "\n");
+  write("relative.fa", ">r\n" + relative + "\n>w\n" + first + "\n");
+  write("relative_gene.fa", ">r\n" + coding_dna(relative) + "\n>w\n" + coding_dna(first) + "\n");
+  write("relative_bases.fa",
+        ">r\n" + first_bases + "CCCCCCC" + second_bases + "\n>w\n" + first_bases + "\n");
+  for (const char* name : {"relative", "relative_gene -p F", "relative_bases -p F"}) {
+    const std::string base = name;
+    run("seqdbmake -i " + base.substr(0, base.find(' ')) + ".fa -n " + base);
+  }
+  for (const char* options :
+       {"-p quorlp -d relative -i protein.q", "-p quorlx -d relative -i gene.q",
+        "-p tquorln -d relative_gene -i protein.q", "-p quorln -d relative_bases -i bases.q"}) {
+    std::istringstream usual(search(std::string("-V T -m 8 ") + options));
+    std::string expected;
+    for (std::string line; getline(usual, line);) {
+      if (std::stod(line.substr(line.rfind('\t', line.rfind('\t') - 1))) < 1e-32) {
+        expected += line + "\n";
+      }
+    }
+    EXPECT_NE(expected, "") << options;
+    EXPECT_EQ(search(std::string("-V T -m 8 -e 1e-32 ") + options), expected) << options;
+  }
+}
+
+TEST_F(QmainLegacy, AlignmentsEndWhereTheSequencesDo) {
+  const auto only_hit = [](const std::string& options) {
+    std::istringstream line(search("-V T -m 8 -e 1e-50 " + options));
+    std::string query, subject, identity, mismatches, gaps, rest;
+    int columns = 0, query_start = 0, query_end = 0;
+    line >> query >> subject >> identity >> columns >> mismatches >> gaps >> query_start >>
+        query_end >> rest;
+    getline(line, rest);
+    EXPECT_FALSE(getline(line, rest)) << "a second hit: " << rest;
+    return std::pair(query_start, query_end);
+  };
+  const std::string chromosome = random_.dna(2501000);
+  write("chromosome.fa", ">c\n" + chromosome + "\n");
+  write("piece.q", ">q\n" + chromosome.substr(2499700, 310) + chromosome.substr(2500011, 800));
+  run("seqdbmake -i chromosome.fa -n chromosome -p F");
+  EXPECT_EQ(only_hit("-p quorln -d chromosome -i piece.q"), std::pair(1, 1110));
+
+  const std::string left = random_.protein(1200), right = random_.protein(1200);
+  write("long.q", ">q\n" + left + right + "\n");
+  write("long_gene.fa", ">g\n" + random_.dna(9000) +
+                            coding_dna(left + random_.protein(36) + right) + random_.dna(9000) +
+                            "\n");
+  run("seqdbmake -i long_gene.fa -n long_gene -p F");
+  EXPECT_EQ(only_hit("-p tquorln -d long_gene -i long.q"), std::pair(1, 2400));
+}
+
+TEST_F(QmainLegacy, WarningsNameTheirQueryWhateverThreadHasThem) {
+  const std::string unit = random_.dna(61);
+  std::string repeats;
+  for (int i = 0; i < 40; ++i) repeats += unit;
+  std::string subjects;
+  for (int i = 0; i < 40; ++i) subjects += ">" + std::to_string(i) + "\n" + repeats + "\n";
+  write("repeats.fa", subjects);
+  write("repeats.q", ">named\n" + repeats + "\n");
+  run("seqdbmake -i repeats.fa -n repeats -p F");
+  const Outcome outcome =
+      run("qmain -V T -p tquorlx -P 1 -F F -a 4 -b 1 -m 8 -d repeats -i repeats.q");
+  std::istringstream warnings(outcome.err);
+  int count = 0;
+  for (std::string line; getline(warnings, line); ++count) {
+    EXPECT_EQ(line.find("[qmain] WARNING: named: Reached max"), 0) << line;
+  }
+  EXPECT_EQ(count, 40);
+}
+
 TEST_F(QmainLegacy, ImpossibleWishesAreRefused) {
   struct Case {
     const char *options, *message;

@@ -75,6 +75,19 @@ TEST_F(ProfileSearches, FindInLaterRoundsWhatNoSingleSequenceFinds) {
   EXPECT_EQ(report.find("\nResults from round 5\n"), std::string::npos);
 }
 
+// Subjects that are not reported belong to the profile all the same.
+TEST_F(ProfileSearches, FindTheSameWithinAStricterLimit) {
+  std::istringstream usual(rounds("-i query.fa -j 3").back());
+  std::string expected;
+  for (std::string line; std::getline(usual, line);) {
+    if (std::stod(line.substr(line.rfind('\t', line.rfind('\t') - 1))) < 1e-15) {
+      expected += line + "\n";
+    }
+  }
+  EXPECT_NE(expected, "");
+  EXPECT_EQ(rounds("-i query.fa -j 3 -e 1e-15").back(), expected);
+}
+
 TEST_F(ProfileSearches, GoOnFromACheckpointWithTheRoundThatWroteIt) {
   std::string with_selenocysteine = read("query.fa");
   with_selenocysteine[20] = 'U';  // searched as X

@@ -86,6 +86,13 @@ int32_t scaled(const LibraryScan& scan, int32_t cost) {
   return Qel_Nint(std::min(cost * scan.library.scale_factor, kHighest));
 }
 
+// The limit for scores that are yet to be fitted to the query, which may raise them; never looser
+// than the usual one.
+double preliminary_evalue(const LibraryScan& scan) {
+  constexpr double kMostGain = 1000, kUsual = 10;
+  return std::max(scan.expect_value, std::min(kMostGain * scan.expect_value, kUsual));
+}
+
 // Finds the alignments with one profile after another. Each thread has its own.
 class Aligner {
  public:
@@ -144,12 +151,12 @@ Aligner::Fit Aligner::find_fit(const Profile& profile) const {
 }
 
 bool Aligner::is_promising(const Profile& profile, int32_t score, std::optional<Fit>* fit) const {
-  if (!(evalue(profile, score) < 5 * scan_.expect_value)) return false;
+  if (!(evalue(profile, score) < 5 * preliminary_evalue(scan_))) return false;
   if (!*fit) *fit = find_fit(profile);
   const auto [ratio, raises] = **fit;
   if (!(ratio > 0)) return false;
-  return raises ||
-         estimateEvalue(search_space_, score, ratio, profile.statistics) < 1.1 * scan_.expect_value;
+  return raises || estimateEvalue(search_space_, score, ratio, profile.statistics) <
+                       1.1 * preliminary_evalue(scan_);
 }
 
 // The alignment between two ends, with an X-drop that grows until the score is reached.
@@ -282,7 +289,7 @@ std::vector<Findings> align_library(const LibraryScan& scan, const LibraryReader
   for (size_t i = 0; i < library.count(); ++i) {
     const double evalue = scoreToEvalue(search_space, scores[i], library.statistics(i));
     // A high score may be higher in truth.
-    if (evalue < 5 * scan.expect_value || scores[i] == ProfileScorer::kHigh)
+    if (evalue < 5 * preliminary_evalue(scan) || scores[i] == ProfileScorer::kHigh)
       candidates.push_back(i);
   }
   std::vector<Findings> findings(candidates.size());

@@ -51,7 +51,7 @@ OwnedOptions legacy_options() {
   const char* filter = Qel_StringICmp(text(kArgFilter), "T") == 0 ? "D" : text(kArgFilter);
   options->filter_spec = Qel_StringSave(filter);
 
-  options->expect_value = real(kArgEvalue);
+  set_reported_evalue(options.get(), real(kArgEvalue));
   options->max_subjects = std::max(integer(kArgDescriptions), integer(kArgAlignments));
   options->max_hsps_per_subject = integer(kArgMaxHsps);
   options->min_identity = float(real(kArgIdentity));

@@ -75,7 +75,7 @@ OwnedOptions legacy_options() {
   const uint8_t program = QuorlGetProgramNumber(text(kArgProgram));
   OwnedOptions options(
       QUORLOptionNewEx(text(kArgProgram), integer(kArgGapped), integer(kArgGreedy)));
-  options->expect_value = options->user_expect_value = real(kArgEvalue);
+  set_reported_evalue(options.get(), real(kArgEvalue));
   options->max_subjects = std::max(integer(kArgDescriptions), integer(kArgAlignments));
   set_scores(options.get(), program);
   set_word_search(options.get(), program);

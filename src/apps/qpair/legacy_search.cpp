@@ -34,7 +34,7 @@ OwnedOptions search_options(const PairInput& input) {
   if (real(kArgSearchSpace) != 0) options->search_space_override = real(kArgSearchSpace);
   Qel_MemFree(options->filter_spec);
   options->filter_spec = Qel_StringSave(text(kArgFilter));
-  options->expect_value = real(kArgEvalue);
+  set_reported_evalue(options.get(), real(kArgEvalue));
   if (QuorlGetProgramNumber(text(kArgProgram)) == kLegacyQuorln) {
     options->mismatch_score = limited<int16_t>(integer(kArgMismatch));
     options->match_score = limited<int16_t>(integer(kArgMatch));

@@ -221,7 +221,7 @@ OwnedOptions MarvuReadQuorlOptions() {
   options->two_hit_window = integer(kArgWindow);
   if (integer(kArgThreshold) != 0) options->word_threshold = integer(kArgThreshold);
   options->ungapped_xdrop = real(kArgXdropUngapped);
-  options->expect_value = options->user_expect_value = real(kArgEvalue);
+  set_reported_evalue(options.get(), real(kArgEvalue));
   options->max_subjects = std::max(integer(kArgDescriptions), integer(kArgAlignments));
   options->two_passes = false;
   options->two_hit_only = integer(kArgSingleHit) != 1;

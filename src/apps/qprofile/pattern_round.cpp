@@ -44,7 +44,7 @@ SeqAlign* MarvuSeedSearch(QuorlSearchBlk* search, const QUORL_OptionsBlk& option
   align.x_dropoff = gapped_xdrop_score(options.gapped_xdrop, request.params.statistics.Lambda);
   align.scores.rows = search->score_block->matrix;
 
-  SeedEngineOptions engine_options{.expect_value = options.expect_value,
+  SeedEngineOptions engine_options{.expect_value = reported_evalue(options),
                                    .search_space = options.search_space_override,
                                    .inclusion_threshold = options.inclusion_evalue,
                                    .max_places = 0,

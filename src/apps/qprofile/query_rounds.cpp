@@ -4,6 +4,7 @@
 #include <functional>
 #include <utility>
 
+#include "align/alignment_edits.h"
 #include "apps/qprofile/arguments.h"
 #include "apps/qprofile/round_report.h"
 #include "legacy_engine/core/messages.h"
@@ -11,6 +12,7 @@
 #include "legacy_engine/front/joint_engine.h"
 #include "legacy_engine/front/search_setup.h"
 #include "legacy_engine/iterate/alignment_restart.h"
+#include "legacy_engine/iterate/included_subjects.h"
 #include "legacy_engine/scan/database_scan.h"
 #include "legacy_engine/scan/joint_scan.h"
 #include "legacy_engine/stats/score_block.h"
@@ -34,6 +36,11 @@ bool can_share_words(const ProfileSettings& settings) {
 bool can_search_together(const ProfileSettings& settings) {
   return can_share_words(settings) && !restarts() && !text(kArgCheckpoint) &&
          !text(kArgMatrixOutput);
+}
+
+// The next profile needs subjects even where they are not reported.
+double needed_evalue(const QUORL_OptionsBlk& options) {
+  return std::max(reported_evalue(options), options.inclusion_evalue);
 }
 
 bool is_fatal(const std::vector<ErrorDescription>& posts) {
@@ -123,8 +130,8 @@ bool QueryRounds::restore() {
 
 bool QueryRounds::make_profile(const ProfileRound& last) {
   const bool included_is_known = last.pattern.has_value();
-  const bool computed =
-      CposComputation(&pos_, search_.get(), last.alignments.get(), included_is_known, checkpoint_);
+  const bool computed = CposComputation(&pos_, search_.get(), last.profile_alignments(),
+                                        included_is_known, checkpoint_);
   print_messages(search_.get());
   return computed && print_matrix();
 }
@@ -140,7 +147,26 @@ void QueryRounds::begin_round() {
   // The compositions of a pair can make up for much, but only in a first round without profile.
   const bool widens =
       count() == 1 && !restarts() && !settings_.pattern && options.composition_mode > 1;
-  search_->parameters.cutoff_e = (widens ? 10 : 1) * options.expect_value;
+  const double factor = widens ? 10 : 1;
+  search_->parameters.cutoff_e = factor * options.expect_value;
+  search_->parameters.cutoff_e_reported = factor * needed_evalue(options);
+}
+
+// Leaves the alignments to report.
+void QueryRounds::keep_reported(ProfileRound* round) const {
+  const double limit = reported_evalue(*settings_.options);
+  const auto is_reported = [limit](const SeqAlign& alignment) {
+    return getEvalueFromSeqAlign(alignment) <= limit;
+  };
+  if (std::ranges::all_of(each(round->alignments.get()), is_reported)) return;
+  round->for_profile.reset(SeqAlignListDup(round->alignments.get()));
+  ListBuilder<SeqAlignSetFree, SeqAlign> reported;
+  for (SeqAlign* next = round->alignments.release(); next;) {
+    Owned<SeqAlign, SeqAlignFree> alignment(std::exchange(next, next->next));
+    alignment->next = nullptr;
+    if (is_reported(*alignment)) reported.append(alignment.release());
+  }
+  round->alignments.reset(reported.release());
 }
 
 void QueryRounds::search_pattern(const QuorlTickCallback& tick) {
@@ -155,8 +181,13 @@ void QueryRounds::end_round(SeqAlign* alignments) {
   ProfileRound& round = rounds_.back();
   round.alignments.reset(alignments);
   print_messages(search_.get());
+  if (!round.pattern) keep_reported(&round);
   if (round.number > 1) {
-    round.converged = posConvergenceTest(pos_, *search_, alignments, round.number, &round.marks);
+    round.converged =
+        posConvergenceTest(pos_, *search_, round.profile_alignments(), round.number, &round.marks);
+    if (round.for_profile) {
+      posConvergenceTest(pos_, *search_, round.alignments.get(), round.number, &round.marks);
+    }
   }
   round.returns = QuorlOtherReturnsPrepare(search_.get());
   search_->residue_masks = std::exchange(round.returns->masks, nullptr);
@@ -236,7 +267,9 @@ void ProfileGroup::search_round(size_t query, const QuorlTickCallback& tick) {
     next->begin_round();
     searches.push_back(next->search_.get());
   }
-  run_searches(searches, *settings_.options,
+  QUORL_OptionsBlk options = *settings_.options;
+  options.user_expect_value = needed_evalue(options);
+  run_searches(searches, options,
                [&](size_t i, SeqAlign* alignments) { queries[i]->end_round(alignments); });
   for (QueryRounds* searched : queries) {
     ProfileRound& round = searched->rounds_.back();

@@ -40,6 +40,12 @@ struct ProfileRound {
   bool is_last = false;
   std::vector<ErrorDescription> posts;
   Owned<SeqAlign, SeqAlignSetFree> alignments;
+  // With those that only the next profile needs, as their e-values are above the reported ones;
+  // null when there are none.
+  Owned<SeqAlign, SeqAlignSetFree> for_profile;
+  const SeqAlign* profile_alignments() const {
+    return (for_profile ? for_profile : alignments).get();
+  }
   std::vector<int16_t> marks;          // of alignments with subjects in the model, from round 2 on
   std::optional<PatternHits> pattern;  // of a round that searched for a pattern
   std::unique_ptr<QuorlOtherReturns> returns;  // without masks, which stay with the query
@@ -76,6 +82,7 @@ class QueryRounds {
   void begin_round();
   void search_pattern(const QuorlTickCallback& tick);
   void end_round(SeqAlign* alignments);
+  void keep_reported(ProfileRound* round) const;
 
   const ProfileSettings& settings_;
   const std::unique_ptr<ProfileQuery> query_;

@@ -52,7 +52,7 @@ void QuorlHitListPurge(QUORL_HitList* list) {
   list->exact_matches.clear();
   // Every subject has the same room, whatever the thread has searched before.
   list->hsp_max = QUORL_HitList::kFirstHspMax;
-  list->further_process = list->do_not_reallocate = false;
+  list->further_process = list->do_not_reallocate = list->is_counted = false;
 }
 
 namespace {

@@ -77,6 +77,7 @@ struct QUORL_HitList {
   int32_t hsp_max = kFirstHspMax;  // HSPs that fit before the list grows or becomes full
   bool further_process = false;    // an HSP passed the preliminary gapped test
   bool do_not_reallocate = false;  // full: HSPs are kept sorted, and the worst gives way
+  bool is_counted = false;         // among the subjects with hits
   std::vector<QgreedyExactMatch> exact_matches;  // greedy searches only
 
   int32_t hspcnt() const { return static_cast<int32_t>(hsp_array.size()); }

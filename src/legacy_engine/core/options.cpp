@@ -1,5 +1,6 @@
 #include "legacy_engine/core/options.h"
 
+#include <algorithm>
 #include <array>
 
 #include "legacy_engine/core/program_names.h"
@@ -158,6 +159,20 @@ QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options) {
   Qel_MemFree(options->kx_file);
   Qel_MemFree(options);
   return nullptr;
+}
+
+void set_reported_evalue(QUORL_OptionsBlk* options, double evalue) {
+  // With the usual limit nothing is lost that a usual search finds. But short words of nucleotides
+  // have so many weak hits that those would take most of the time.
+  constexpr double kUsual = 10, kShortWords = 0.1;
+  const bool is_quorln = QuorlGetProgramNumber(options->program) == kLegacyQuorln;
+  const double loosest = is_quorln && !options->greedy ? kShortWords : kUsual;
+  options->user_expect_value = evalue;
+  options->expect_value = evalue > 0 ? std::max(evalue, loosest) : evalue;
+}
+
+double reported_evalue(const QUORL_OptionsBlk& options) {
+  return options.user_expect_value > 0 ? options.user_expect_value : options.expect_value;
 }
 
 std::string QuorlConstructFilterString(int32_t filter_bits) {

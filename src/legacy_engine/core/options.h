@@ -29,7 +29,7 @@ struct QUORL_OptionsBlk {
   int32_t two_hit_window;  // 0: one hit is enough
   int32_t wizard_threshold;
   int32_t word_threshold;     // lowest score of a neighbouring word
-  double expect_value;        // of the hits to report
+  double expect_value;        // of the hits to find
   double ungapped_evalue;     // gives the second cutoff
   int32_t cutoff_s;           // a score in place of the e-value; 0 for none
   int32_t ungapped_cutoff_s;  // the same for the second cutoff
@@ -101,8 +101,8 @@ struct QUORL_OptionsBlk {
   bool profile_db_search;      // the database is one of profiles, see front/profile_databases.h
   SeqLoc* lowercase_mask;
   bool sort_restriction;
-  bool qgreedy_flag_b;  // looks only for near relatives
-  double user_expect_value;
+  bool qgreedy_flag_b;       // looks only for near relatives
+  double user_expect_value;  // of the hits to report, where it is stricter; 0 for none
   bool all_subject_ids;
   bool greedy_full_ids;
   bool frame_shift_alignment;
@@ -131,6 +131,12 @@ QUORL_OptionsBlk* QUORLOptionNewEx(const char* program, bool gapped, bool greedy
 QUORL_OptionsBlk* QUORLOptionCopy(const QUORL_OptionsBlk& options);
 QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options);  // null
 using OwnedOptions = Owned<QUORL_OptionsBlk, QUORLOptionDelete>;
+
+// Limits the reported hits by e-value. What is found before the last stage, which may yet raise its
+// score, gets a looser limit.
+void set_reported_evalue(QUORL_OptionsBlk* options, double evalue);
+// The limit of the hits to report.
+double reported_evalue(const QUORL_OptionsBlk& options);
 
 // The text of a filter that is given by its bits; "" for none.
 std::string QuorlConstructFilterString(int32_t filter_bits);

@@ -5,6 +5,7 @@
 // score block, word tables, queries and results are shared by all of them, the rest belongs to one.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
@@ -93,6 +94,8 @@ struct QUORL_ParameterBlk {
   int32_t cutoff_s2_max = 0;
   int32_t cutoff_s3 = 0;  // of HSPs linked over large gaps
   double cutoff_e = 0, cutoff_e2 = 0;
+  // What the last stage drops. Up to then scores may rise.
+  double cutoff_e_reported = std::numeric_limits<double>::max();
   double number_of_bits = 0;
   // Which of them the user gave.
   bool cutoff_s_set = false, cutoff_s2_set = false, cutoff_e_set = false, cutoff_e2_set = false;
@@ -136,6 +139,8 @@ struct QUORL_ParameterBlk {
   int32_t shift_pen = 0;
   int32_t longest_intron = 0;  // between linked HSPs of translations, in codons; 0: none
   double scaling_factor = 1;   // by which scores and costs were multiplied
+
+  double reported_evalue() const { return std::min(cutoff_e, cutoff_e_reported); }
 };
 
 // What a search has done, for the end of its report.

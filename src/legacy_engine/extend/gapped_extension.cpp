@@ -137,7 +137,7 @@ bool PerformNtGappedAlignment(GapAlignBlk* align) {
   align->query_start = q;
   align->subject_start = s;
   align->score = 0;
-  if (q > 0 && s > 0) {
+  if (q >= 0 && s >= 0) {
     const XDropExtent left = ALIGN_packed_nucl(align->query + align->query_begin, align->subject,
                                                q + 1 - align->query_begin, s + 1, align, true);
     align->query_start = q + 1 - left.first;

@@ -1,5 +1,8 @@
 #include "legacy_engine/extend/reaping.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/extend/subject_scoring.h"
 #include "legacy_engine/stats/parameters.h"
@@ -9,20 +12,26 @@ namespace quorl {
 
 namespace {
 
-// Whether any HSP is left.
-bool reap(const QuorlSearchBlk& search) {
-  QUORL_HitList& hits = *search.hit_list;
-  for (QUORL_HSP*& hsp : hits.hsp_array) {
-    if (hsp->evalue > search.parameters.cutoff_e) hits.drop(hsp);
-  }
-  HspArrayPurge(&hits.hsp_array);
-  if (hits.hsp_array.empty()) QuorlHitListPurge(&hits);
-  return !hits.hsp_array.empty();
-}
-
-void count_subject(QuorlSearchBlk* search, int32_t change) {
+// Counts the subject as long as it has an HSP to report.
+void count_subject(QuorlSearchBlk* search) {
+  QUORL_HitList& hits = *search->hit_list;
+  const double limit = search->parameters.reported_evalue();
+  const bool counts = std::ranges::any_of(
+      hits.hsp_array, [limit](const QUORL_HSP* hsp) { return hsp->evalue <= limit; });
+  const int32_t change = int32_t{counts} - std::exchange(hits.is_counted, counts);
   search->counters.sequences_better += change;
   if (search->thread_info) search->thread_info->positive_count += change;
+}
+
+void reap(QuorlSearchBlk* search, double limit) {
+  if (!search->hit_list) return;
+  QUORL_HitList& hits = *search->hit_list;
+  for (QUORL_HSP*& hsp : hits.hsp_array) {
+    if (hsp->evalue > limit) hits.drop(hsp);
+  }
+  HspArrayPurge(&hits.hsp_array);
+  count_subject(search);
+  if (hits.hsp_array.empty()) QuorlHitListPurge(&hits);
 }
 
 }  // namespace
@@ -49,12 +58,8 @@ void QuorlGetNonSumStatsEvalue(QuorlSearchBlk* search) {
   for (QUORL_HSP* hsp : search->hit_list->hsp_array) set_single_evalue(*search, hsp);
 }
 
-void QuorlReapHitlistByEvalue(QuorlSearchBlk* search) {
-  if (search->hit_list && reap(*search)) count_subject(search, 1);
-}
+void QuorlReapHitlistByEvalue(QuorlSearchBlk* search) { reap(search, search->parameters.cutoff_e); }
 
-void reap_again(QuorlSearchBlk* search) {
-  if (!reap(*search)) count_subject(search, -1);
-}
+void reap_unreported(QuorlSearchBlk* search) { reap(search, search->parameters.reported_evalue()); }
 
 }  // namespace quorl

@@ -14,9 +14,10 @@ void QuorlGetNonSumStatsEvalue(QuorlSearchBlk* search);
 // The same for one. In a greedy search it also gets the context in which it lies.
 void set_single_evalue(const QuorlSearchBlk& search, QUORL_HSP* hsp);
 
-// Drops the HSPs above the search's e-value. A subject that keeps any counts as one with hits.
+// Drops the HSPs above the search's e-value. A subject counts as one with hits while it has any to
+// report.
 void QuorlReapHitlistByEvalue(QuorlSearchBlk* search);
-// The same when the subject has been counted and its HSPs have changed since.
-void reap_again(QuorlSearchBlk* search);
+// The same for HSPs that no later stage will change: leaves those to report.
+void reap_unreported(QuorlSearchBlk* search);
 
 }  // namespace quorl

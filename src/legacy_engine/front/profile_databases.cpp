@@ -49,7 +49,7 @@ OwnedSearchOptions core_options(const QUORL_OptionsBlk& from, bool query_is_prot
   QUORL_FillExtensionOptions(options->ext_options, program, false, from.gapped_xdrop,
                              from.final_xdrop);
   options->score_options->gapped = from.gapped;
-  QUORL_FillHitSavingOptions(options->hit_options, from.expect_value, from.max_subjects,
+  QUORL_FillHitSavingOptions(options->hit_options, reported_evalue(from), from.max_subjects,
                              from.gapped, 0, 0);
   options->hit_options->score_cutoff = from.cutoff_s;
   set_effective_lengths(options.get(), double(from.db_length_override), from.search_space_override);

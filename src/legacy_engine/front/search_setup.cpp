@@ -211,9 +211,8 @@ void set_search_space(QuorlSearchBlk* search, const QUORL_OptionsBlk& options,
 
 // The longest gap between linked HSPs of translations, in codons; 0 links none.
 int32_t longest_intron(const QUORL_OptionsBlk& options) {
-  const int32_t codons = (options.max_intron - 2) / 3;
   if (options.gapped && options.max_intron == 0) return kUsualIntron;
-  return std::max(codons, 0);
+  return (std::max(options.max_intron, 2) - 2) / 3;
 }
 
 void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
@@ -221,7 +220,8 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   parameters.filter_string = options.filter_spec ? options.filter_spec : "";
   parameters.is_ooframe =
       options.frame_shift_alignment && options.gapped && search->program == kLegacyQuorlx;
-  parameters.shift_pen = options.frame_shift_cost;
+  constexpr int32_t kHighestCost = 1 << 24;  // no alignment has a gap of it, and sums still hold
+  parameters.shift_pen = std::min(options.frame_shift_cost, kHighestCost);
 
   parameters.perform_culling = options.cull;
   parameters.hsp_range_max = options.cull_keep;
@@ -237,6 +237,7 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   parameters.final_db_seq = options.oid_to;
 
   parameters.cutoff_e = options.expect_value;
+  if (options.cutoff_s == 0) parameters.cutoff_e_reported = reported_evalue(options);
   parameters.cutoff_s = options.cutoff_s;
   parameters.cutoff_s_set = options.cutoff_s != 0;
   parameters.cutoff_e_set = options.cutoff_s == 0;
@@ -254,7 +255,6 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   parameters.fixed_second_cutoff = options.linking_option;
   parameters.large_gaps_only = options.param_flag_c;
   parameters.two_pass = options.two_passes;
-  constexpr int32_t kHighestCost = 1 << 24;  // no alignment has a gap of it, and sums still hold
   parameters.gap_open = std::min(options.gap_open_cost, kHighestCost);
   parameters.gap_extend = std::min(options.gap_extend_cost, kHighestCost);
   parameters.decline_align = options.decline_cost;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "search_core/engine/sequence_block.h"
+#include "search_core/extend/greedy/align.h"
 #include "search_core/lookup/nucleotide_words.h"
 #include "search_core/lookup/packed_bases.h"
 
@@ -13,6 +14,12 @@ namespace quorl {
 namespace {
 
 constexpr int32_t kUnreachable = -2;
+
+// All levels are kept for a script, so one search for it ends after as many differences. Another
+// one goes on from its end, which lies some differences before the best one: there it doesn't
+// matter yet which of the last paths wins.
+constexpr int32_t kMostDifferences = 1000;
+constexpr int32_t kSearchedAgain = 100;
 
 // How far paths with gap costs lead on one diagonal, as offsets in the query.
 struct AffineCell {
@@ -164,14 +171,16 @@ class BestScores {
     return (unit_ * level + scores_[static_cast<size_t>(level)] - costs_.x_dropoff) /
            (costs_.match / 2);
   }
+  int32_t score_at(const Point& point) const {
+    return point.sum() * (costs_.match / 2) - unit_ * point.level;
+  }
   void end_level(const Point& furthest) {
-    const int32_t score = furthest.sum() * (costs_.match / 2) - unit_ * furthest.level;
+    const int32_t score = score_at(furthest);
     if (score > scores_.back()) best_ = furthest;
     scores_.push_back(std::max(score, scores_.back()));
   }
 
   const Point& best() const { return best_; }
-  int32_t best_score() const { return scores_.back(); }
 
  private:
   std::vector<int32_t>& scores_;
@@ -214,7 +223,10 @@ GreedyExtension QgreedyGreedyAlign(const Letters& letters, const GreedyCosts& co
   levels[0][0] = first_run;
   int32_t lower = -1, upper = 1;
   bool has_lower_end = false, has_upper_end = false;
-  for (int32_t level = 1; level <= letters.subject_length / 2 + 1; ++level) {
+  int32_t last_level = letters.subject_length / 2 + 1;
+  if (script) last_level = std::min(last_level, kMostDifferences);
+  int32_t level = 1;
+  for (; level <= last_level; ++level) {
     levels.add(lower - 2, upper + 2);
     const auto last = levels[level - 1];
     const auto row = levels[level];
@@ -256,11 +268,18 @@ GreedyExtension QgreedyGreedyAlign(const Letters& letters, const GreedyCosts& co
     if (!has_upper_end) ++upper;
   }
 
-  const Point& best = scores.best();
+  Point end = scores.best();
+  const bool is_long = script ? level > kMostDifferences && end.level > kMostDifferences / 2
+                              : end.level > kMostDifferences;
   if (script) {
-    int32_t k = best.diagonal;
-    int32_t offset = best.query_offset;
-    for (int32_t level = best.level; level > 0; --level) {
+    const int32_t end_level = end.level - (is_long ? kSearchedAgain : 0);
+    int32_t k = end.diagonal;
+    int32_t offset = end.query_offset;
+    for (level = end.level; level > 0; --level) {
+      if (level == end_level) {
+        script->clear();
+        end = {level, k, offset};
+      }
       const auto last = levels[level - 1];
       if (last[k - 1] > std::max(last[k], last[k + 1])) {
         edit_script_more(script, kPairs, offset - last[k - 1]);
@@ -277,7 +296,7 @@ GreedyExtension QgreedyGreedyAlign(const Letters& letters, const GreedyCosts& co
     }
     edit_script_more(script, kPairs, first_run);
   }
-  return {best.level, best.query_offset, best.subject_offset()};
+  return {end.level, end.query_offset, end.subject_offset(), is_long};
 }
 
 // Levels count cost, in units of the greatest common divisor of all costs.
@@ -307,8 +326,11 @@ class AffineAligner {
     Range next{-1, 1};
     Range allowed{INT32_MIN, INT32_MAX};
     int32_t filled = 1;  // of the last look_back_ levels
-    const int64_t last_level = int64_t{extend_} * (letters_.subject_length / 2 + 1);
-    for (int32_t level = 1; level <= last_level; ++level) {
+    const int32_t many = extend_ * kMostDifferences;
+    int64_t last_level = int64_t{extend_} * (letters_.subject_length / 2 + 1);
+    if (script) last_level = std::min<int64_t>(last_level, many);
+    int32_t level = 1;
+    for (; level <= last_level; ++level) {
       add_level(next.lower, next.upper);
       Range live{next.lower, next.lower - 1};
       const int32_t least_sum = std::max(scores.least_sum(level), 0);
@@ -346,12 +368,13 @@ class AffineAligner {
       next.lower = std::max(next.lower, allowed.lower);
       next.upper = std::min(next.upper, allowed.upper);
     }
-    const Point& best = scores.best();
+    Point end = scores.best();
+    const bool is_long = script ? level > many && end.level > many / 2 : end.level > many;
     if (script) {
-      trace_back(best, script);
+      end = trace_back(end, is_long ? extend_ * kSearchedAgain : 0, script);
       edit_script_more(script, kPairs, first_run);
     }
-    return {scores.best_score(), best.query_offset, best.subject_offset()};
+    return {scores.score_at(end), end.query_offset, end.subject_offset(), is_long};
   }
 
  private:
@@ -390,11 +413,15 @@ class AffineAligner {
             std::max(paired.upper, std::max(opened.upper, extended.upper) + 1)};
   }
 
-  void trace_back(const Point& best, std::vector<GapXEditScript>* script) {
+  // Leaves out the last levels, up to the next one with a pair: no gap may go on behind the end.
+  // Gives that end.
+  Point trace_back(const Point& best, int32_t left_out, std::vector<GapXEditScript>* script) {
     enum { kPair, kSubjectAlone, kQueryAlone } state = kPair;
+    Point end = best;
     auto [level, k, offset] = best;
     while (level > 0) {
       if (state == kPair) {
+        const Point point{level, k, offset};
         const AffineCell cell = at(level, k);
         const int32_t paired = at(level - mismatch_, k).pair;
         int32_t before;
@@ -407,6 +434,11 @@ class AffineAligner {
         } else {
           before = cell.query_alone;
           state = kQueryAlone;
+        }
+        if (left_out > 0 && point.level <= best.level - left_out && before < offset) {
+          left_out = 0;
+          script->clear();
+          end = point;
         }
         edit_script_more(script, kPairs, offset - before);
         offset = before;
@@ -425,6 +457,7 @@ class AffineAligner {
         state = kPair;
       }
     }
+    return end;
   }
 
   const Letters& letters_;
@@ -438,16 +471,40 @@ class AffineAligner {
 };
 
 template <class Letters>
-GreedyExtension align(const Letters& letters, const GreedyCosts& costs, GreedyAlignMem* memory,
-                      std::vector<GapXEditScript>* script) {
+GreedyExtension search(const Letters& letters, const GreedyCosts& costs, GreedyAlignMem* memory,
+                       std::vector<GapXEditScript>* script) {
   const int32_t first_run = letters.matches(0, 0);
   const bool affine = costs.has_gap_costs();
   if (first_run == letters.subject_length || (affine && first_run == letters.query_length)) {
     if (script) edit_script_more(script, kPairs, first_run);
-    return {affine ? first_run * costs.match : 0, first_run, first_run};
+    return {affine ? first_run * costs.match : 0, first_run, first_run, false};
   }
   if (!affine) return QgreedyGreedyAlign(letters, costs, first_run, memory, script);
   return AffineAligner(letters, costs, memory).run(first_run, script);
+}
+
+template <bool kBackwards, bool kPacked>
+GreedyExtension align(const GreedySequences& sequences, int32_t q, int32_t s,
+                      const GreedyCosts& costs, GreedyAlignMem* memory,
+                      std::vector<GapXEditScript>* script) {
+  using Part = Letters<kBackwards, kPacked>;
+  constexpr int32_t kForward = kBackwards ? -1 : 1;
+  GreedyExtension all = search(Part(sequences, q, s), costs, memory, script);
+  if (!script || !all.is_long) return all;
+  std::vector<std::vector<GapXEditScript>> before;  // the runs of the last part come first
+  for (bool goes_on = true; goes_on;) {
+    before.push_back(std::exchange(*script, {}));
+    const Part rest(sequences, q + kForward * all.query_extent, s + kForward * all.subject_extent);
+    const GreedyExtension part = search(rest, costs, memory, script);
+    all.result += part.result;
+    all.query_extent += part.query_extent;
+    all.subject_extent += part.subject_extent;
+    goes_on = part.is_long;
+  }
+  for (; !before.empty(); before.pop_back()) {
+    for (const auto& [kind, count] : before.back()) edit_script_more(script, kind, count);
+  }
+  return all;
 }
 
 }  // namespace
@@ -458,12 +515,15 @@ GreedyExtension QgreedyAffineGreedyAlign(const GreedySequences& sequences, int32
                                          std::vector<GapXEditScript>* script) {
   // Half a match has to be a whole number.
   const int32_t factor = costs.match % 2 == 0 ? 1 : 2;
-  const GreedyCosts whole{factor * costs.match, factor * costs.mismatch, factor * costs.gap_open,
-                          factor * costs.gap_extend, factor * costs.x_dropoff};
+  const auto gap_cost = [&](int32_t cost) {
+    return factor * affordable_gap_cost(cost, costs.match + costs.mismatch, costs.x_dropoff);
+  };
+  const GreedyCosts whole{factor * costs.match, factor * costs.mismatch, gap_cost(costs.gap_open),
+                          gap_cost(costs.gap_extend), factor * costs.x_dropoff};
   const auto run = [&]<bool kBackwards>() {
     return sequences.packed_query
-               ? align(Letters<kBackwards, true>(sequences, q, s), whole, memory, script)
-               : align(Letters<kBackwards, false>(sequences, q, s), whole, memory, script);
+               ? align<kBackwards, true>(sequences, q, s, whole, memory, script)
+               : align<kBackwards, false>(sequences, q, s, whole, memory, script);
   };
   if (script) script->clear();
   const GreedyExtension extension =

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -20,6 +21,7 @@
 #include "legacy_engine/words/word_finders.h"
 #include "runtime/threads/workers.h"
 #include "search_core/engine/translation.h"
+#include "search_core/extend/greedy/long_paths.h"
 #include "search_core/lookup/nucleotide_words.h"
 
 namespace quorl {
@@ -43,6 +45,18 @@ struct Extent {
 
 struct Alignment : Extent {
   std::vector<GapXEditScript> script;
+  bool is_long = false;  // more differences than one search for a script goes through
+
+  std::vector<LongPaths::Run> paired_runs() const {
+    std::vector<LongPaths::Run> runs;
+    int32_t q = query_start, s = subject_start;
+    for (const auto& [kind, count] : script) {
+      if (kind == kPairs) runs.push_back({q, s, count});
+      if (kind != kSecondOnly) q += count;
+      if (kind != kFirstOnly) s += count;
+    }
+    return runs;
+  }
 };
 
 // Both directions from (q, s).
@@ -60,6 +74,7 @@ Alignment align_greedily(const GreedySequences& sequences, int32_t q, int32_t s,
   alignment.subject_start = s - left.subject_extent;
   alignment.query_length = left.query_extent + right.query_extent;
   alignment.subject_length = left.subject_extent + right.subject_extent;
+  alignment.is_long = left.is_long || right.is_long;
   const int32_t result = left.result + right.result;
   if (costs.has_gap_costs()) {
     alignment.score = costs.match % 2 == 0 ? result : result / 2;
@@ -121,10 +136,13 @@ class SubjectExtensions {
     extended_.resize(matches_.size());
     if (search_.subject_threads > 1 && !greedy_.dynamic_programming) extend_together();
     std::map<int32_t, std::vector<Extent>> found_in;  // by query
+    LongPaths long_paths;
     for (size_t i = 0; i < matches_.size(); ++i) {
       const QgreedyExactMatch& match = matches_[i];
       std::vector<Extent>& found = found_in[greedy_query_at(search_, match.q_off - 1)];
-      if (is_covered(match, found) || !is_worth_gaps(match)) continue;
+      if (is_covered(match, found) || lead_through(long_paths, match) || !is_worth_gaps(match)) {
+        continue;
+      }
       ++search_.counters.second_pass_extensions;
       if (!extended_[i]) {
         extended_[i] = greedy_.dynamic_programming ? align_with_gaps(match)
@@ -133,6 +151,7 @@ class SubjectExtensions {
       if (extended_[i]->score < parameters_.cutoff_s2 || !is_near_enough(*extended_[i])) continue;
       ++search_.counters.second_pass_good_extensions;
       found.push_back(*extended_[i]);
+      if (extended_[i]->is_long) long_paths.add(extended_[i]->paired_runs());
       save(match, &*extended_[i]);
       extended_[i].reset();
     }
@@ -146,6 +165,11 @@ class SubjectExtensions {
       if (other->covers(match)) return true;
     }
     return false;
+  }
+
+  // A match ends before its place.
+  static bool lead_through(const LongPaths& paths, const QgreedyExactMatch& match) {
+    return paths.lead_through(match.q_off - 1, match.s_off - 1);
   }
 
   // Matches of a template alone are many.
@@ -165,24 +189,42 @@ class SubjectExtensions {
   }
 
   // Extends the matches in parts, each as if there were no HSPs from the parts before it. So it may
-  // do some too much, but what counts is decided afterwards.
+  // do some too much, but what counts is decided afterwards. Only of long alignments all parts are
+  // told: each takes long and would be found in most of them.
   void extend_together() {
     constexpr size_t kPart = 256;
-    share_work(search_.subject_threads, (matches_.size() + kPart - 1) / kPart, [this](size_t part) {
+    std::mutex mutex;
+    LongPaths long_paths;
+    const auto is_on_long_path = [&](const QgreedyExactMatch& match) {
+      const std::lock_guard lock(mutex);
+      return lead_through(long_paths, match);
+    };
+    share_work(search_.subject_threads, (matches_.size() + kPart - 1) / kPart, [&](size_t part) {
       const Owned<GreedyAlignMem, GreedyAlignMemFree> memory(GreedyAlignMemAlloc());
       std::vector<Extent> found;
       const size_t end = std::min((part + 1) * kPart, matches_.size());
       for (size_t i = part * kPart; i < end; ++i) {
-        if (is_covered(matches_[i], found) || !is_worth_gaps(matches_[i])) continue;
+        if (is_covered(matches_[i], found) || is_on_long_path(matches_[i]) ||
+            !is_worth_gaps(matches_[i])) {
+          continue;
+        }
         extended_[i] = extend(matches_[i], memory.get());
-        if (extended_[i]->score >= parameters_.cutoff_s2) found.push_back(*extended_[i]);
+        if (extended_[i]->score < parameters_.cutoff_s2) continue;
+        found.push_back(*extended_[i]);
+        if (!extended_[i]->is_long) continue;
+        const std::lock_guard lock(mutex);
+        long_paths.add(extended_[i]->paired_runs());
       }
     });
   }
 
   Alignment extend(const QgreedyExactMatch& match, GreedyAlignMem* memory) const {
-    return align_greedily(sequences_, match.q_off, match.s_off, costs_, memory,
-                          greedy_.makes_alignments());
+    const auto align = [&](bool with_script) {
+      return align_greedily(sequences_, match.q_off, match.s_off, costs_, memory, with_script);
+    };
+    Alignment alignment = align(greedy_.makes_alignments());
+    if (alignment.is_long && alignment.script.empty()) alignment = align(true);  // for its path
+    return alignment;
   }
 
   // Within the strand of the match. The extension starts at the last base of a byte.

@@ -244,7 +244,7 @@ bool QgreedyReevaluateWithAmbiguities(QuorlSearchBlk* search) {
   if (greedy.makes_alignments() && !rescore_all(*search, hits)) return false;
   if (greedy.makes_alignments() || greedy.dynamic_programming) {
     QuorlSortUniqHspArray(hits);
-    reap_again(search);
+    QuorlReapHitlistByEvalue(search);
   } else {
     drop_repeated(hits);
   }

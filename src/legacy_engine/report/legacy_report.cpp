@@ -39,7 +39,7 @@ class Summary {
     parameters_.gap_extension = options.gap_extend_cost;
     parameters_.filter_string = options.filter_spec;
     parameters_.matrix = options.matrix_name;
-    parameters_.expect = options.expect_value;
+    parameters_.expect = reported_evalue(options);
     parameters_.match = options.match_score;
     parameters_.mismatch = options.mismatch_score;
     summary_.search_params = &parameters_;

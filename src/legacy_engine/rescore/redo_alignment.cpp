@@ -245,7 +245,7 @@ bool check_matrix(QuorlSearchBlk* search, CompositionMode* mode) {
 QUORL_ParameterBlk scaled_parameters(const QuorlSearchBlk& search, const QUORL_OptionsBlk& options,
                                      double scale) {
   QUORL_ParameterBlk parameters = search.parameters;
-  parameters.cutoff_e = options.user_expect_value;
+  parameters.cutoff_e = reported_evalue(options);
   parameters.gap_open = QUORL_Nint(scale * parameters.gap_open);
   parameters.gap_extend = QUORL_Nint(scale * parameters.gap_extend);
   if (parameters.decline_align < kNeverDecline) {
@@ -338,7 +338,8 @@ SeqAlign* RedoAlignmentCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& opti
   if (params.link) {
     rescoring.queries.front().cutoff_score = static_cast<int32_t>(parameters.cutoff_s2 * scale);
   }
-  params.cutoff_evalue = parameters.cutoff_e;
+  // Compositions that are much alike yet improve an e-value.
+  params.cutoff_evalue = params.with_p_value ? options.expect_value : parameters.cutoff_e;
   params.score_lambda = &profscanKarlinLambdaNR;
 
   BestAlignments best(1, options.max_subjects, options.inclusion_evalue);

@@ -42,9 +42,9 @@ void add_counters(FooterLines& lines, const QuorlSearchBlk& search) {
     lines.add("Number of extensions: %ld", long(counters.second_pass_extensions));
     lines.add("Number of successful extensions: %ld", long(counters.second_pass_good_extensions));
   }
-  lines.add(parameters.cutoff_e > 0.1 ? "Number of sequences better than %4.1f: %ld"
-                                      : "Number of sequences better than %3.1e: %ld",
-            parameters.cutoff_e, long(counters.sequences_better));
+  lines.add(parameters.reported_evalue() > 0.1 ? "Number of sequences better than %4.1f: %ld"
+                                               : "Number of sequences better than %3.1e: %ld",
+            parameters.reported_evalue(), long(counters.sequences_better));
   if (!parameters.gapped) return;
   lines.add("Number of HSP's better than %4.1f without gapping: %ld", parameters.cutoff_e,
             long(counters.prelim_gap_no_contest));
@@ -99,7 +99,7 @@ void add_cutoff(FooterLines& lines, const QuorlSearchBlk& search) {
   const Quorl_KarlinBlk& karlin =
       search.parameters.gapped ? block.kbp_gap[first] : block.kbp[first];
   int32_t cutoff = 0;
-  double evalue = search.parameters.cutoff_e;
+  double evalue = search.parameters.reported_evalue();
   QuorlCutoffs(&cutoff, &evalue, &karlin,
                double(search.db_length_eff) * search.contexts[first].query->effective_length, false,
                0);

@@ -28,11 +28,6 @@ namespace quorl {
 
 namespace {
 
-// Longer nucleotide subjects are aligned in a window that begins at a multiple of this.
-constexpr int32_t kWindowStep = 2'500'000;
-// Bases on both sides of an HSP that are translated for its alignment; a multiple of three.
-constexpr int32_t kTranslatedMargin = 2100;
-
 // The letters that an HSP is aligned with. Positions of the subject are `shift` higher than theirs.
 struct Stretch {
   const uint8_t* letters;
@@ -95,32 +90,59 @@ class AlignedSubject {
 
   int32_t length() const { return length_; }  // in its own letters
 
-  Stretch around(const QUORL_HSP& hsp) {
-    if (translates_subject(search_.program)) return translated(hsp);
-    if (letters_.empty()) return reader_.read(search_, oid_, reach(hsp));
-    return {letters_.data(), length_, 0};
+  // With all that its alignment can reach. Of a translation, much of which costs time, most
+  // alignments need less: is_cut() tells when not.
+  Stretch around(const QUORL_HSP& hsp, bool needs_all) {
+    if (translates_subject(search_.program)) {
+      return translated(hsp, needs_all ? reach_beyond(hsp) : 2 * look_ahead());
+    }
+    if (!letters_.empty()) return {letters_.data(), length_, 0};
+    const int64_t reach = reach_beyond(hsp);
+    return reader_.read(search_, oid_,
+                        {int32_t(std::max<int64_t>(hsp.subject.offset - reach, 0)),
+                         int32_t(std::min<int64_t>(hsp.subject.end + reach, length_ - 1))});
+  }
+
+  // Whether an alignment from first to last letter could have gone on in what was not translated.
+  bool is_cut(const Stretch& stretch, int32_t first, int32_t last) const {
+    return (translated_.from > 0 && first < look_ahead()) ||
+           (translated_.to < translated_.subject_length && last >= stretch.length - look_ahead());
   }
 
  private:
-  // Where an alignment that begins in the HSP may get. What it skips costs at most all that the
-  // query can score and the X-drop.
-  ResidueRange reach(const QUORL_HSP& hsp) const {
+  // How far an extension looks beyond its end. It loses score there, mostly faster than in a gap.
+  int32_t look_ahead() const {
+    constexpr int32_t kLeast = 100;
     const QUORL_ParameterBlk& parameters = search_.parameters;
-    if (parameters.greedy_params || parameters.gap_extend <= 0) return {0, length_ - 1};
-    const int64_t query = search_.contexts[hsp.context].query->source_length;
-    const int64_t cost = query * search_.score_block->max_score + parameters.gap_x_dropoff_final +
-                         parameters.gap_open + parameters.gap_extend;
-    const auto reach =
-        int32_t(std::min<int64_t>(query + cost / parameters.gap_extend + 1, length_));
-    return {std::max(hsp.subject.offset - reach, 0),
-            int32_t(std::min<int64_t>(int64_t{hsp.subject.end} + reach, length_ - 1))};
+    const int64_t gap = parameters.gap_x_dropoff_final / std::max(parameters.gap_extend, 1);
+    return int32_t(std::min<int64_t>(kLeast + 4 * gap, length_));
   }
 
-  Stretch translated(const QUORL_HSP& hsp) {
-    const int16_t frame = hsp.subject.frame;
-    const int32_t from = std::max(3 * hsp.subject.offset - kTranslatedMargin, 0);
-    const int32_t to = std::min(3 * hsp.subject.end + kTranslatedMargin, length_);
-    if (!translate_stretch(search_, oid_, letters_, {from, to, length_}, frame, &bases_,
+  // How many letters beyond the HSP an alignment that begins in it may get. What it skips costs at
+  // most all that the query can score and the X-drop.
+  int64_t reach_beyond(const QUORL_HSP& hsp) const {
+    const QUORL_ParameterBlk& parameters = search_.parameters;
+    if (parameters.greedy_params || parameters.gap_extend <= 0) return length_;
+    const QUORL_SequenceBlk& sequence = *search_.contexts[hsp.context].query;
+    const int64_t query =
+        search_.program == kLegacyQuorln ? sequence.source_length : sequence.length;
+    const int64_t cost = query * highest_score() + parameters.gap_x_dropoff_final +
+                         parameters.gap_open + parameters.gap_extend;
+    return std::min<int64_t>(query + cost / parameters.gap_extend + 1, length_);
+  }
+  int32_t highest_score() const {
+    const QUORL_ScoreBlk& block = *search_.score_block;
+    if (!search_.position_based || !block.pssm) return block.max_score;
+    const SQuorlScoreMatrix& profile = block.pssm->pssm;
+    return std::ranges::max(QuorlPSIMaxScoreGet(profile, 0, int32_t(profile.row_count())));
+  }
+
+  // Its frame, up to so many letters beyond the HSP.
+  Stretch translated(const QUORL_HSP& hsp, int64_t margin) {
+    const auto from = int32_t(std::max<int64_t>(3 * (hsp.subject.offset - margin), 0));
+    const auto to = int32_t(std::min<int64_t>(3 * (hsp.subject.end + margin), length_));
+    translated_ = {from, to, length_};
+    if (!translate_stretch(search_, oid_, letters_, translated_, hsp.subject.frame, &bases_,
                            &protein_)) {
       return {nullptr, 0, 0};
     }
@@ -132,6 +154,7 @@ class AlignedSubject {
   SubjectLetters letters_;
   NucleotideReader& reader_;
   int32_t length_ = 0;
+  BaseStretch translated_ = {};  // for the last HSP
   std::vector<uint8_t> bases_, protein_;
 };
 
@@ -143,7 +166,9 @@ class SubjectTraceback {
         result_(*result),
         reverse_(reverse),
         subject_(*search, result->subject_id, letters, reader),
-        hits_(std::make_unique<QUORL_HitList>(&search->hsp_pool)) {}
+        hits_(std::make_unique<QUORL_HitList>(&search->hsp_pool)) {
+    hits_->is_counted = result->best_evalue <= search->parameters.reported_evalue();
+  }
 
   void run() {
     collect_hits();
@@ -187,7 +212,11 @@ class SubjectTraceback {
     align_hits();
     sort_by_score(&hits_->hsp_array);
     QUORLCheckHSPInclusion(hits_.get(), search_.parameters.is_ooframe);
-    if (translates_query(search_.program) || translates_subject(search_.program)) judge_again();
+    if (translates_query(search_.program) || translates_subject(search_.program)) {
+      judge_again();
+    } else {
+      drop_unreported();
+    }
     sort_by_score(&hits_->hsp_array);
   }
 
@@ -214,9 +243,9 @@ class SubjectTraceback {
   }
 
   // Extends the HSP from its start point. False when it scores too low.
-  bool align(QUORL_HSP* hsp) {
+  bool align(QUORL_HSP* hsp, bool needs_all = false) {
     GapAlignBlk& align = *search_.gap_align;
-    Stretch stretch = subject_.around(*hsp);
+    const Stretch stretch = subject_.around(*hsp, needs_all);
     if (!stretch.letters) return false;
     const bool has_start = hsp->query.gapped_start != 0 || hsp->subject.gapped_start != 0;
     hsp->subject.offset -= stretch.shift;
@@ -233,19 +262,16 @@ class SubjectTraceback {
     }
     align.q_start = hsp->query.gapped_start;
     align.s_start = hsp->subject.gapped_start;
-    const int32_t start = align.s_start + stretch.shift;
-    if (search_.program == kLegacyQuorln && start > kWindowStep) {
-      const int32_t cut = std::max(start / kWindowStep * kWindowStep - stretch.shift, 0);
-      align.subject += cut;
-      align.s_start -= cut;
-      align.subject_length =
-          std::min(align.s_start + hsp->subject.length + kWindowStep, align.subject_length - cut);
-      stretch.shift += cut;
-    }
     if (aligns_greedily()) {
       PerformGreedyAlignmentWithTraceback(&search_);
     } else {
       PerformGappedAlignmentWithTraceback(&align);
+    }
+    if (!needs_all && subject_.is_cut(stretch, align.subject_start, align.subject_stop)) {
+      hsp->subject.offset += stretch.shift;
+      hsp->subject.end += stretch.shift;
+      hsp->subject.gapped_start += stretch.shift;
+      return this->align(hsp, /*needs_all=*/true);
     }
     if (align.score < lowest_score()) return false;
     hsp->score = align.score;
@@ -336,6 +362,14 @@ class SubjectTraceback {
     }
   }
 
+  // Only now: up to here a weak HSP may have covered another.
+  void drop_unreported() {
+    for (QUORL_HSP*& hsp : hits_->hsp_array) {
+      if (hsp->evalue > search_.parameters.reported_evalue()) hits_->drop(hsp);
+    }
+    HspArrayPurge(&hits_->hsp_array);
+  }
+
   // E-values of translated searches, where HSPs count together.
   void judge_again() {
     std::swap(search_.hit_list, hits_);
@@ -343,7 +377,7 @@ class SubjectTraceback {
     const bool links = search_.parameters.sum_statistics;
     if (!links || search_.parameters.longest_intron > 0) QuorlGetNonSumStatsEvalue(&search_);
     if (links) QuorlLinkHsps(&search_);
-    reap_again(&search_);
+    reap_unreported(&search_);
     std::swap(search_.hit_list, hits_);
   }
 

@@ -128,7 +128,7 @@ int16_t QuorlReevaluateWithAmbiguities(QuorlSearchBlk* search, int32_t oid) {
   } else {
     QuorlGetNonSumStatsEvalue(search);
   }
-  reap_again(search);
+  QuorlReapHitlistByEvalue(search);
   return 0;
 }
 

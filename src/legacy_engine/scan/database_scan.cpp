@@ -12,12 +12,14 @@
 #include "legacy_engine/extend/linking.h"
 #include "legacy_engine/extend/reaping.h"
 #include "legacy_engine/greedy/hit_saving.h"
+#include "legacy_engine/greedy/parameters.h"
 #include "legacy_engine/greedy/rescore.h"
 #include "legacy_engine/scan/ambiguities.h"
 #include "legacy_engine/scan/id_restriction.h"
 #include "legacy_engine/scan/result_lists.h"
 #include "legacy_engine/scan/subject_search.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "runtime/threads/threads.h"
 #include "runtime/threads/workers.h"
 #include "seqdb/reader.h"
@@ -124,9 +126,14 @@ void do_quorl_search(QuorlSearchBlk* search) {
 }  // namespace
 
 void save_subject(QuorlSearchBlk* search) {
+  const QgreedyParameterBlk* greedy = search->parameters.greedy_params.get();
+  // Others are aligned once more.
+  const bool is_final =
+      greedy ? greedy->makes_alignments() || search->results_callback : !search->parameters.gapped;
+  if (is_final) reap_unreported(search);
   if (search->results_callback) {
     search->results_callback(search);
-  } else if (search->parameters.greedy_params) {
+  } else if (greedy) {
     QgreedySaveCurrentHitlist(search);
   } else {
     QuorlSaveCurrentHitlist(search);
@@ -186,9 +193,16 @@ void do_the_quorl_run(QuorlSearchBlk* search) {
   const int32_t threads = start_scan(search);
   const auto others = blocks_of_helpers(*search, threads - 1);
   run_workers(static_cast<int32_t>(others.size()) + 1, [&](int32_t worker) {
-    do_quorl_search(worker == 0 ? search : others[worker - 1].get());
+    if (worker == 0) return do_quorl_search(search);
+    HeldPosts posts;  // which only the caller can give the query's name
+    QuorlSearchBlk* const other = others[worker - 1].get();
+    do_quorl_search(other);
+    other->posts = posts.take();
   });
-  for (const auto& other : others) search->counters.add(other->counters);
+  for (const auto& other : others) {
+    search->counters.add(other->counters);
+    post_under_own_name(std::move(other->posts));
+  }
   end_scan(search);
 }
 

@@ -33,7 +33,7 @@ bool SubjectFrames::take_frame(int32_t i) {
   }
   const int place = place_of(kFrames[i]);
   const auto& offsets = frames_->offsets();
-  const int32_t length = offsets[place + 1] - offsets[place] - 1;
+  const auto length = static_cast<int32_t>(offsets[place + 1] - offsets[place] - 1);
   if (length <= 0) return false;
   set_subject(kFrames[i], frames_->buffer() + offsets[place] + 1, length);
   return true;

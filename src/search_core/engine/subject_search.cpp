@@ -330,11 +330,11 @@ const FrameTranslator& translated(const QuorlSequenceBlk& subject, QuorlCoreAuxS
 SubjectContexts contexts_of(const SubjectSearch& search, const QuorlQueryInfo* query_info) {
   QuorlSequenceBlk* subject = search.subject;
   SubjectContexts contexts;
-  const auto add_frames = [&contexts](uint8_t* frames, const int32_t* offsets, int first,
-                                      int last) {
+  const auto add_frames = [&contexts](uint8_t* frames, const auto* offsets, int first, int last) {
     for (int i = first; i <= last; ++i) {
-      contexts.add({QUORL_ContextToFrame(kQuorlx, i), frames + offsets[i] + 1,
-                    std::max(offsets[i + 1] - offsets[i] - 1, 0)});
+      const auto length = static_cast<int32_t>(offsets[i + 1] - offsets[i] - 1);
+      contexts.add(
+          {QUORL_ContextToFrame(kQuorlx, i), frames + offsets[i] + 1, std::max(length, 0)});
     }
   };
   if (search.program == kRpsTquorln) {  // the query stands in the subject's place, translated

@@ -74,8 +74,10 @@ int32_t residues_of_frame(int32_t length, int context) {
   return std::max(length - context % 3, 0) / 3;
 }
 
-std::array<int32_t, kFrameCount + 1> frame_offsets(int32_t length) {
-  std::array<int32_t, kFrameCount + 1> offsets{};
+using FrameOffsets = std::array<int64_t, kFrameCount + 1>;
+
+FrameOffsets frame_offsets(int32_t length) {
+  FrameOffsets offsets{};
   for (int c = 0; c < kFrameCount; ++c)
     offsets[c + 1] = offsets[c] + residues_of_frame(length, c) + 1;
   return offsets;
@@ -111,11 +113,10 @@ void translate_codons(const uint8_t* packed, int32_t length, const CodonTable& f
 // starts at base i belongs to forward frame i % 3 and, read backwards, to reverse frame
 // (length - 3 - i) % 3.
 void translate_six_frames(const uint8_t* packed, int32_t length, const CodonTable& forward,
-                          const CodonTable& reverse, uint8_t* buffer,
-                          const std::array<int32_t, kFrameCount + 1>& offsets,
+                          const CodonTable& reverse, uint8_t* buffer, const FrameOffsets& offsets,
                           int32_t thread_count = 1) {
   constexpr int32_t kPiece = 12 << 14;  // bases: whole bytes and codons
-  for (int32_t offset : offsets) buffer[offset] = kProtSentinel;
+  for (const int64_t offset : offsets) buffer[offset] = kProtSentinel;
   const int32_t codons = length - 2;
   if (codons < 1) return;
   share_work(thread_count, static_cast<size_t>((codons - 1) / kPiece + 1), [&](size_t piece) {
@@ -204,7 +205,10 @@ int16_t QUORL_GetAllTranslations(const uint8_t* sequence, int32_t encoding, int3
       interleave_frames(frames, length, *mixed_out + strand * (static_cast<size_t>(length) + 1));
     }
   }
-  if (offsets_out) *offsets_out = core_copy(offsets.data(), offsets.size());
+  if (offsets_out) {
+    *offsets_out = core_array<int32_t>(offsets.size());
+    std::ranges::copy(offsets, *offsets_out);
+  }
   if (buffer_out) {
     *buffer_out = buffer;
   } else {

@@ -48,7 +48,8 @@ class FrameTranslator {
   void translate(const uint8_t* packed, int32_t length, const uint8_t* genetic_code,
                  int32_t thread_count = 1);
   uint8_t* buffer() const { return buffer_.bytes() + kPadding; }
-  const std::array<int32_t, kFrameCount + 1>& offsets() const { return offsets_; }
+  // All frames of a long chromosome have more letters than 32 bits count.
+  const std::array<int64_t, kFrameCount + 1>& offsets() const { return offsets_; }
   // One frame without its sentinels.
   std::span<const uint8_t> frame(int32_t context) const {
     return {buffer() + offsets_[context] + 1, buffer() + offsets_[context + 1]};
@@ -57,7 +58,7 @@ class FrameTranslator {
  private:
   static constexpr int kPadding = 16;  // aligners may read a letter past either end
   WorkBuffer buffer_;
-  std::array<int32_t, kFrameCount + 1> offsets_{};
+  std::array<int64_t, kFrameCount + 1> offsets_{};
   std::array<uint8_t, 64> forward_{}, reverse_{};  // residues by packed codon
   const uint8_t* tables_of_ = nullptr;             // the genetic code that the tables were made for
 };

@@ -405,6 +405,13 @@ size_t find_hopeless_hits(const GappedStage& stage, const std::vector<QuorlIniti
     count = 0;
   };
   for (size_t i = 0; i < hits.size(); ++i) {
+    // A long query does not fit into the cache.
+    constexpr size_t kAhead = 4 * GappedLimits::kMost;
+    if (i + kAhead < hits.size()) {
+      const uint8_t* const letters = stage.query->sequence + hits[i + kAhead].query_offset;
+      __builtin_prefetch(letters - 24);
+      __builtin_prefetch(letters + 40);
+    }
     const QuorlInitialHit& hit = hits[i];
     const int32_t context = BSearchContextInfo(hit.query_offset, stage.query_info);
     const int32_t cutoff = stage.hit_params->context_cutoffs[context].cutoff_score;

@@ -42,9 +42,9 @@ bool HitSubject::fetch(const Quorl_HSPList& hsps, int32_t growth) {
   return true;
 }
 
-bool HitSubject::fetch_more(const Quorl_HSPList& hsps) {
-  // A nucleotide alignment cannot grow out of the longer stretches; a translated one may.
-  fetched_.whole_sequence = Quorl_SubjectIsTranslated(program_);
+bool HitSubject::fetch_more(const Quorl_HSPList& hsps, bool whole) {
+  // A nucleotide alignment hardly ever grows out of the longer stretches; a translated one may.
+  fetched_.whole_sequence = whole || Quorl_SubjectIsTranslated(program_);
   release();
   const bool is_there = fetch(hsps, INT32_MAX);
   fetched_.whole_sequence = false;

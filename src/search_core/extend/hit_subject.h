@@ -31,21 +31,23 @@ class HitSubject {
   void release() { QuorlSeqSrcReleaseSequence(source_, &fetched_); }
   QuorlSequenceBlk* letters() const { return fetched_.seq; }
 
-  // Calls align(&fence_hit), and once more with more letters when an alignment ran into the end of
+  // Calls align(&fence_hit), and again with more letters when an alignment ran into the end of
   // those that are there. False when these can't be fetched.
   template <class Align>
   bool align(const Quorl_HSPList& hsps, const Align& align) {
     bool fence_hit = false;
     align(&fence_hit);
-    if (!fence_hit) return true;
-    if (!fetch_more(hsps)) return false;
-    align(&fence_hit);
+    for (const bool whole : {false, true}) {
+      if (!fence_hit) break;
+      if (!fetch_more(hsps, whole)) return false;
+      align(&fence_hit);
+    }
     return true;
   }
 
  private:
   bool fetch(const Quorl_HSPList& hsps, int32_t growth);
-  bool fetch_more(const Quorl_HSPList& hsps);
+  bool fetch_more(const Quorl_HSPList& hsps, bool whole);
 
   const QuorlProgramNumber program_;
   const QuorlSeqSrc* const source_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <memory>
 #include <span>
 #include <utility>
@@ -19,6 +20,7 @@
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/gapped_extension.h"
 #include "search_core/extend/greedy/align.h"
+#include "search_core/extend/greedy/long_paths.h"
 #include "search_core/extend/hit_subject.h"
 #include "search_core/extend/profile_traceback.h"
 #include "search_core/extend/smith_waterman.h"
@@ -210,6 +212,20 @@ void finish_statistics(QuorlProgramNumber program, Quorl_HSPList* list,
   Quorl_HSPListGetBitScores(list, gapped, sbp);
 }
 
+std::vector<LongPaths::Run> paired_runs(const Quorl_HSP& hsp) {
+  std::vector<LongPaths::Run> runs;
+  int32_t q = hsp.query.offset;
+  int32_t s = hsp.subject.offset;
+  const GapEditScript& script = *hsp.edit_script;
+  for (int32_t i = 0; i < script.size; ++i) {
+    const int32_t count = script.counts[i];
+    if (script.ops[i] == OpSub) runs.push_back({q, s, count});
+    if (script.ops[i] != OpDel) q += count;
+    if (script.ops[i] != OpIns) s += count;
+  }
+  return runs;
+}
+
 // Aligns the HSPs of one subject again.
 class HspListTracer {
  public:
@@ -245,6 +261,9 @@ class HspListTracer {
   Quorl_HSP* aligned(Quorl_HSP* hsp, Quorl_HSPList* list) {
     if (subject_ended() || (program_ != kQdomain && is_contained(hsp)) || !align(hsp, list)) {
       return Quorl_HSPFree(hsp);
+    }
+    if (method_ == kExtendGreedy && is_joined(*gap_align_->greedy_mem)) {
+      long_paths_[hsp->context].add(paired_runs(*hsp));
     }
     add_to_tree(hsp);
     return hsp;
@@ -287,6 +306,11 @@ class HspListTracer {
     if (!score_params_->options->out_of_frame) {
       choose_seed(hsp, query, subject, gap_align_->scores);
     }
+    if (const auto paths = long_paths_.find(hsp->context);
+        paths != long_paths_.end() &&
+        paths->second.lead_through(hsp->query.seed, hsp->subject.seed)) {
+      return false;
+    }
     const int32_t cutoff = cutoff_of(*hsp, list);
     if (method_ == kExtendSmithWatermanFull) {
       SmithWatermanScoreWithTraceback(program_, query.letters, query.length, subject.letters,
@@ -296,7 +320,8 @@ class HspListTracer {
     }
 
     int32_t start_shift = 0;
-    if (!sequences_.subject_is_translated()) {
+    // The greedy method takes as long on a short subject, and any number of gaps.
+    if (!sequences_.subject_is_translated() && method_ != kExtendGreedy) {
       AdjustSubjectRange(&hsp->subject.seed, &subject.length, hsp->query.seed, query.length,
                          &start_shift);
       subject.letters += start_shift;
@@ -337,6 +362,7 @@ class HspListTracer {
   int32_t method_;      // kExtend...
   bool whole_subject_;  // translate whole frames
   bool* fence_hit_;
+  std::map<int32_t, LongPaths> long_paths_;  // by context
 };
 
 // Calls step(tracer, hsp) for many HSPs of nucleotides with several threads, each of which gets a

@@ -2,6 +2,7 @@
 // of the search; the word finder verifies the rest.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -43,6 +44,13 @@ class PackedQuery {
   [[gnu::always_inline]] void prefetch(int32_t i) const {
     __builtin_prefetch(&bases_[i / kBasesPerByte]);
     if (!all_known_) __builtin_prefetch(&ambiguous_[i / kBasesPerByte]);
+  }
+  // The same for an extension, which also looks at the ambiguous ones.
+  [[gnu::always_inline]] void prefetch_around(int32_t i) const {
+    for (const int32_t side : {std::max(i - PackedBases::kAtOnce, 0), i + PackedBases::kAtOnce}) {
+      __builtin_prefetch(bases_.data() + side / kBasesPerByte);
+      __builtin_prefetch(ambiguous_.data() + side / kBasesPerByte);
+    }
   }
 
  private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/neighbour_words.h"
@@ -162,6 +163,29 @@ void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
   }
 }
 
+StretchLists stretch_lists(const AaBackbone<AaLookupCell>& lists) {
+  int32_t last = 0;
+  for (size_t cell = 0; cell < lists.size(); ++cell) {
+    if (!lists[cell].empty()) last = std::max(last, lists[cell].back());
+  }
+  StretchLists made;
+  made.count = last / StretchLists::kLetters + 1;
+  made.bounds.reserve(lists.size() * made.count + 1);
+  made.offsets = uncleared_vector<uint16_t>(lists.bounds.back(), StretchLists::kSpare);
+  for (size_t cell = 0; cell < lists.size(); ++cell) {
+    int32_t i = lists.bounds[cell];
+    for (int32_t stretch = 0; stretch < made.count; ++stretch) {
+      made.bounds.push_back(i);
+      const int32_t begin = stretch * StretchLists::kLetters;
+      for (; i < lists.bounds[cell + 1] && lists.offsets[i] < begin + StretchLists::kLetters; ++i) {
+        made.offsets[i] = static_cast<uint16_t>(lists.offsets[i] - begin);
+      }
+    }
+  }
+  made.bounds.push_back(lists.bounds.back());
+  return made;
+}
+
 }  // namespace
 
 QuorlAaLookupTable* QuorlAaLookupTableNew(const LookupTableOptions* lookup_options) {
@@ -194,8 +218,11 @@ void QuorlAaLookupIndexQuery(QuorlAaLookupTable* table, ScoreRows matrix,
 }
 
 void QuorlAaLookupFinalize(QuorlAaLookupTable* table) {
-  table->cell_width == eNarrowCells ? finalize(table, &table->narrow)
-                                    : finalize(table, &table->wide);
+  if (table->cell_width == eNarrowCells) return finalize(table, &table->narrow);
+  if (usable_instructions >= Instructions::kAvx512 && !table->direct) {
+    table->stretches = stretch_lists(table->wide);
+  }
+  finalize(table, &table->wide);
 }
 
 }  // namespace quorl

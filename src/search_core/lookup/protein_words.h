@@ -52,6 +52,20 @@ struct AaBackbone : BasicOffsetLists<typename Cell::Offset> {
   std::vector<Cell> packed_cells;
 };
 
+// The lists of a long query in 16 bits: each cell has one for each stretch of the query, with
+// offsets from its begin on. The diagonals of a stretch with so many successive words fit into 16
+// bits, too.
+struct StretchLists : BasicOffsetLists<uint16_t> {
+  static constexpr int32_t kMostWords = 512;
+  static constexpr int32_t kLetters = (1 << 16) - kMostWords;
+
+  int32_t count = 0;  // stretches
+
+  std::span<const uint16_t> of(int32_t cell, int32_t stretch) const {
+    return (*this)[static_cast<size_t>(cell) * count + stretch];
+  }
+};
+
 // Finds the table's words in the subject from `*offset` on and returns how many hits it wrote.
 // `*offset` becomes the word to go on with, past the last one at the subject's end.
 using ProteinScanRoutine = int32_t (*)(const LookupTableWrap* lookup_wrap,
@@ -73,6 +87,7 @@ struct QuorlAaLookupTable {
   ECellWidth cell_width;                // which of the two backbones is in use; set before indexing
   AaBackbone<AaLookupCell> wide;
   AaBackbone<AaLookupNarrowCell> narrow;
+  StretchLists stretches;               // beside the wide backbone, where it is read from them
   std::vector<uint32_t> presence_bits;  // one for each cell with offsets
   std::vector<uint16_t> short_bounds;   // those of the lists, if they are that small
   std::vector<uint8_t> occurs;          // 1 for each cell with offsets, where those are rare

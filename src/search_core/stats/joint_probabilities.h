@@ -3,7 +3,8 @@
 // Lower triangles in the order A R N D C Q E G H I L K M F P S T W Y V; pairs in 100,000, so that
 // the whole symmetric table sums to 100,000. Sources: Henikoff and Henikoff 1992 (BLOSUM), Dayhoff,
 // Schwartz and Orcutt 1978 (PAM, powers of the 1-PAM mutation matrix). The sources have four
-// decimals; where ratios of BLOSUM62 are known more exactly, its table is the nearest that gives them.
+// decimals; ratios of BLOSUM62 that are known more exactly hold its table to the nearest one that
+// gives them.
 #pragma once
 
 #include <array>

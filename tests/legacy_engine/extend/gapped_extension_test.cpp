@@ -149,6 +149,16 @@ TEST_F(LegacyGappedExtensionTest, PackedSubjectsAreAlignedWithOneStrand) {
     EXPECT_EQ(align.subject_start, align.query_start);
     EXPECT_EQ(align.subject_stop, align.query_stop);
   }
+
+  const Letters bases(8, 1), packed(2, 0x55);
+  align.query = bases.data();
+  align.subject = packed.data();
+  align.query_begin = 0;
+  align.query_length = align.subject_length = 8;
+  align.q_start = 0;
+  align.s_start = 3;
+  ASSERT_TRUE(PerformNtGappedAlignment(&align));
+  EXPECT_EQ(align.score, 5) << "a seed at the first base counts";
 }
 
 }  // namespace

@@ -190,7 +190,7 @@ TEST(Reaping, KeepsWhatReachesTheEvalueInItsOrder) {
   EXPECT_EQ(search.thread_info->positive_count, 1);
 
   for (QUORL_HSP* hsp : search.hsps()) hsp->evalue = 20;
-  reap_again(&search);
+  QuorlReapHitlistByEvalue(&search);
   EXPECT_TRUE(search.hsps().empty());
   EXPECT_EQ(search.counters.sequences_better, 0);
 }

@@ -113,6 +113,26 @@ TEST_F(LegacyGreedyAlignTest, WithoutADropTheScoreIsThatOfAllAlignments) {
   }
 }
 
+// With a script it takes several searches, without one a single one.
+TEST_F(LegacyGreedyAlignTest, ThousandsOfDifferencesEndNoAlignment) {
+  for (const GreedyCosts& wanted : {GreedyCosts{2, 4, 0, 0, 300}, {1, 3, 5, 2, 200}}) {
+    costs = wanted;
+    use_nucleotides(int16_t(costs.match), int16_t(-costs.mismatch));
+    Letters query = random_letters(50000, 0, 3);
+    const Letters subject = mutate(query, 20, 0, 3);
+    const Extension right = extend(query, subject, 0, 0, false);
+    EXPECT_TRUE(right.found.is_long);
+    EXPECT_GT(right.found.query_extent, 49900);
+    EXPECT_EQ(read_back(right, query.data(), subject.data()), score_of(right.found));
+    const Extension left =
+        extend(query, subject, int32_t(query.size()), int32_t(subject.size()), true);
+    EXPECT_GT(left.found.query_extent, 49900);
+    EXPECT_EQ(read_back(left, &query[query.size() - left.found.query_extent],
+                        &subject[subject.size() - left.found.subject_extent]),
+              score_of(left.found));
+  }
+}
+
 TEST_F(LegacyGreedyAlignTest, AlignmentsStayWithinTheirQuery) {
   for (const GreedyCosts& wanted : {GreedyCosts{1, 3, 0, 0, 20}, {2, 3, 5, 2, 40}}) {
     costs = wanted;

@@ -117,8 +117,9 @@ class PlainFinder {
         best += sum;
         sum = 0;
         left = i;
+      } else if (sum <= -rules_.xdrop) {
+        break;
       }
-      if (sum <= -rules_.xdrop) break;
     }
     int32_t end = 1 - right;  // behind the last letter
     const bool to_the_right = distance == kNone || left >= distance;
@@ -131,8 +132,9 @@ class PlainFinder {
           best += sum;
           sum = 0;
           end = i + 1;
+        } else if (sum <= std::max(-rules_.xdrop, -best)) {
+          break;
         }
-        if (sum <= std::max(-rules_.xdrop, -best)) break;
       }
     }
     diagonal->level = s + end;
@@ -240,6 +242,7 @@ INSTANTIATE_TEST_SUITE_P(
                       Case{"SmallWindow", {300}, {.window = 15}},
                       Case{"LargeWindow", {300}, {.window = 90, .xdrop = 30}},
                       Case{"SmallDrop", {300}, {.xdrop = 4, .cutoff = 18}},
+                      Case{"NoDrop", {300}, {.threshold = 8, .xdrop = 0, .cutoff = 10}},
                       Case{"WordsOfTwo", {300}, {.word_size = 2, .threshold = 8}},
                       Case{"ManyHits", {600, 41}, {.word_size = 2, .threshold = 6}},
                       // Words with two best segments.

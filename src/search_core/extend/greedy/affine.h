@@ -80,7 +80,7 @@ int32_t follow_run(const Pair& pair, int32_t offset1, int32_t offset2, GreedySee
   return run;
 }
 
-// Rows count cost, in units of the greatest common divisor of all costs. Gives the best score.
+// Rows count cost, in units of the greatest common divisor of all costs.
 template <class Pair>
 class AffineGreedyAligner {
  public:
@@ -98,8 +98,8 @@ class AffineGreedyAligner {
     last_distance_ = gap_extend_ * most_differences(pair.len2);
   }
 
-  int32_t run(int32_t first_run, int32_t* extent1, int32_t* extent2, GapPrelimEditBlock* edit_block,
-              GreedySeed* seed) {
+  GreedyPart run(int32_t first_run, int32_t* extent1, int32_t* extent2,
+                 GapPrelimEditBlock* edit_block, GreedySeed* seed) {
     RowScores scores(memory_.max_score, costs_, unit_, unit_, {0, kStart, first_run, first_run});
     memory_.offsets.reset();
     const size_t wide_rows =
@@ -116,7 +116,8 @@ class AffineGreedyAligner {
     int32_t last_open = 0;      // with a path that a longer run than the seed may follow
     int32_t leftmost = kStart;  // of all diagonals
     int32_t rightmost = kStart;
-    for (int32_t d = 1; d <= last_distance_ && d - last_filled <= max_penalty_; ++d) {
+    for (int32_t d = 1;
+         d <= last_distance_ && d - last_filled <= max_penalty_ && !pair_.is_cut_off(); ++d) {
       const Row& opened = row_at(d - gap_first_);
       const Row& extended = row_at(d - gap_extend_);
       const Row& substituted = row_at(d - mismatch_);
@@ -178,17 +179,21 @@ class AffineGreedyAligner {
         break;
       }
     }
-    const auto end = static_cast<int32_t>(rows_.size()) - max_penalty_;
-    for (int32_t d = end - static_cast<int32_t>(memory_.wide_rows.size()); d < end; ++d) forget(d);
+    const auto count = static_cast<int32_t>(rows_.size()) - max_penalty_;
+    for (int32_t d = count - static_cast<int32_t>(memory_.wide_rows.size()); d < count; ++d) {
+      forget(d);
+    }
 
-    const GreedyBest& best = scores.best();
-    *extent1 = best.extent1;
-    *extent2 = best.extent2;
+    GreedyBest end = scores.best();
+    const bool goes_on = edit_block && last_distance_ == gap_extend_ * kMostDifferences &&
+                         count > last_distance_ && end.distance > last_distance_ / 2;
     if (edit_block) {
-      trace_back(best, edit_block);
+      end = trace_back(end, goes_on ? gap_extend_ * kSearchedAgain : 0, edit_block);
       GapPrelimEditBlockAdd(edit_block, OpSub, first_run);
     }
-    return scores.best_score();
+    *extent1 = end.extent1;
+    *extent2 = end.extent2;
+    return {scores.score_at(end), goes_on};
   }
 
  private:
@@ -237,13 +242,17 @@ class AffineGreedyAligner {
     }
   }
 
-  void trace_back(const GreedyBest& best, GapPrelimEditBlock* edit_block) {
+  // Leaves out the last rows, up to the next one with a pair of letters: no gap may go on behind
+  // the end. Gives that end.
+  GreedyBest trace_back(const GreedyBest& best, int32_t left_out, GapPrelimEditBlock* edit_block) {
+    GreedyBest end = best;
     int32_t d = best.distance;
     int32_t k = best.diagonal;
     int32_t offset = best.extent2;
     int32_t state = OpSub;
     while (d > 0) {
       if (state == OpSub) {
+        const int32_t row = d;
         const GreedyOffsetCell cell = at(d, k);
         int32_t before;
         if (has(d - mismatch_, k) && at(d - mismatch_, k).match >= std::max(cell.ins, cell.del)) {
@@ -255,6 +264,11 @@ class AffineGreedyAligner {
         } else {
           state = OpDel;
           before = cell.del;
+        }
+        if (left_out > 0 && row <= best.distance - left_out && before < offset) {
+          left_out = 0;
+          GapPrelimEditBlockReset(edit_block);
+          end = {row, k, offset + k - kStart, offset};
         }
         GapPrelimEditBlockAdd(edit_block, OpSub, offset - before);
         offset = before;
@@ -272,6 +286,7 @@ class AffineGreedyAligner {
         state = OpSub;
       }
     }
+    return end;
   }
 
   const Pair& pair_;

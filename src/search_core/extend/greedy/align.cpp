@@ -1,6 +1,8 @@
 #include "search_core/extend/greedy/align.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "search_core/engine/parameters.h"
 #include "search_core/extend/gap_workspace.h"
@@ -13,6 +15,7 @@ namespace quorl {
 struct QuorlGreedyAlignMem {
   GreedyLinearMemory linear;
   GreedyAffineMemory affine;
+  bool is_joined = false;  // the last alignment, of several searches
 };
 
 QuorlGreedyAlignMem* s_QuorlGreedyAlignMemAlloc() { return new QuorlGreedyAlignMem; }
@@ -22,18 +25,20 @@ QuorlGreedyAlignMem* s_QuorlGreedyAlignsFree(QuorlGreedyAlignMem* memory) {
   return nullptr;
 }
 
+bool is_joined(const QuorlGreedyAlignMem& memory) { return memory.is_joined; }
+
 namespace {
 
 template <class Pair>
-int32_t align(const Pair& pair, const GreedyCosts& costs, bool affine, int32_t* extent1,
-              int32_t* extent2, QuorlGreedyAlignMem* memory, GapPrelimEditBlock* edit_block,
-              GreedySeed* seed) {
+GreedyPart search(const Pair& pair, const GreedyCosts& costs, bool affine, int32_t* extent1,
+                  int32_t* extent2, QuorlGreedyAlignMem* memory, GapPrelimEditBlock* edit_block,
+                  GreedySeed* seed) {
   const int32_t first_run = pair.exact_run(0, 0);
   *seed = {0, 0, first_run};
   *extent1 = *extent2 = first_run;
   if (first_run == pair.len1 || first_run == pair.len2) {
     if (edit_block) GapPrelimEditBlockAdd(edit_block, OpSub, first_run);
-    return affine ? first_run * costs.match : 0;
+    return {affine ? first_run * costs.match : 0, false};
   }
   if (!affine) {
     return align_linear(pair, costs, first_run, extent1, extent2, &memory->linear, edit_block,
@@ -41,6 +46,32 @@ int32_t align(const Pair& pair, const GreedyCosts& costs, bool affine, int32_t* 
   }
   return AffineGreedyAligner(pair, costs, &memory->affine)
       .run(first_run, extent1, extent2, edit_block, seed);
+}
+
+// Only with an edit block an alignment may have more differences than one search.
+template <class Pair>
+int32_t align(const Pair& pair, const GreedyCosts& costs, bool affine, int32_t* extent1,
+              int32_t* extent2, QuorlGreedyAlignMem* memory, GapPrelimEditBlock* edit_block,
+              GreedySeed* seed) {
+  GreedyPart part = search(pair, costs, affine, extent1, extent2, memory, edit_block, seed);
+  int32_t result = part.result;
+  std::vector<GapPrelimEditBlock> before;  // the runs of the last part come first
+  while (part.goes_on && !pair.is_cut_off()) {
+    before.push_back(std::exchange(*edit_block, {}));
+    int32_t further1, further2;
+    GreedySeed later;
+    part = search(pair.from(*extent1, *extent2), costs, affine, &further1, &further2, memory,
+                  edit_block, &later);
+    if (later.length > seed->length) {
+      *seed = {*extent1 + later.start1, *extent2 + later.start2, later.length};
+    }
+    result += part.result;
+    *extent1 += further1;
+    *extent2 += further2;
+  }
+  memory->is_joined |= !before.empty();
+  for (; !before.empty(); before.pop_back()) GapPrelimEditBlockAppend(edit_block, &before.back());
+  return result;
 }
 
 }  // namespace
@@ -53,8 +84,11 @@ int32_t QUORL_AffineGreedyAlign(const uint8_t* seq1, int32_t len1, const uint8_t
                                 GreedySeed* seed) {
   const bool affine = gap_open != 0 || gap_extend != 0;
   const int32_t factor = match_cost % 2 == 1 ? 2 : 1;  // so that half a match is a whole number
-  const GreedyCosts costs{factor * match_cost, factor * mismatch_cost, factor * gap_open,
-                          factor * gap_extend, factor * xdrop};
+  const auto gap_cost = [&](int32_t cost) {
+    return factor * affordable_gap_cost(cost, match_cost + mismatch_cost, xdrop);
+  };
+  const GreedyCosts costs{factor * match_cost, factor * mismatch_cost, gap_cost(gap_open),
+                          gap_cost(gap_extend), factor * xdrop};
   const auto run = [&]<bool kReverse, bool kPacked>() {
     const SequencePair<kReverse, kPacked> pair{seq1, len1, seq2, len2, remainder, fence_hit};
     return align(pair, costs, affine, extent1, extent2, memory, edit_block, seed);
@@ -89,6 +123,7 @@ int16_t QUORL_GreedyGappedAlignment(const uint8_t* query, const uint8_t* subject
     left_block = gap_align->rev_prelim;
     GapPrelimEditBlockReset(right_block);
     GapPrelimEditBlockReset(left_block);
+    gap_align->greedy_mem->is_joined = false;
   }
   const int32_t reward = score_params->reward;
   const int32_t penalty = score_params->penalty;

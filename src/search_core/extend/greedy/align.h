@@ -2,6 +2,7 @@
 // far each diagonal can be followed. Work grows with the differences, not with the lengths.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace quorl {
@@ -13,6 +14,17 @@ struct QuorlScoringParameters;
 
 QuorlGreedyAlignMem* s_QuorlGreedyAlignMemAlloc();
 QuorlGreedyAlignMem* s_QuorlGreedyAlignsFree(QuorlGreedyAlignMem* memory);
+// Whether the last alignment with a traceback had more differences than one search goes through.
+bool is_joined(const QuorlGreedyAlignMem& memory);
+
+// A gap cost that no path can afford may be any number: gives a small one for it. What it has less
+// is a multiple of `difference_cost`, a match and a mismatch, so that all costs keep their common
+// divisor.
+constexpr int32_t affordable_gap_cost(int64_t cost, int64_t difference_cost, int64_t xdrop) {
+  constexpr int64_t kMostLost = 500000;  // whatever the drop: a thousand times as much is a number
+  const int64_t limit = std::min(xdrop, kMostLost) + 2 * difference_cost;
+  return static_cast<int32_t>(cost <= limit ? cost : limit + (cost - limit) % difference_cost);
+}
 
 // The longest exact run that an extension met, in letters away from its start point.
 struct GreedySeed {

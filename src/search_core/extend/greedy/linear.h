@@ -109,11 +109,10 @@ class LinearPaths {
   bool in_vectors_;
 };
 
-// Gives the number of differences.
 template <class Pair>
-int32_t align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_run,
-                     int32_t* extent1, int32_t* extent2, GreedyLinearMemory* memory,
-                     GapPrelimEditBlock* edit_block, GreedySeed* seed) {
+GreedyPart align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_run,
+                        int32_t* extent1, int32_t* extent2, GreedyLinearMemory* memory,
+                        GapPrelimEditBlock* edit_block, GreedySeed* seed) {
   const int32_t max_dist = most_differences(pair.len2);
   const int32_t origin = max_dist + 2;
   const int32_t difference_cost = costs.match + costs.mismatch;
@@ -142,7 +141,8 @@ int32_t align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_r
   bool end1_reached = false;
   bool end2_reached = false;
   LinearPaths paths(pair, first_run, memory);
-  for (int32_t d = 1; d <= max_dist; ++d) {
+  int32_t d = 1;
+  for (; d <= max_dist && !pair.is_cut_off(); ++d) {
     const GreedyRow<int32_t> row = add_row(lower, upper);
     const GreedyRow<int32_t>& previous = rows[static_cast<size_t>(d) - 1];
     for (const int32_t k : {lower - 1, lower, upper, upper + 1}) previous[k] = kUnreachable;
@@ -183,11 +183,18 @@ int32_t align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_r
   const GreedyBest& best = scores.best();
   *extent1 = best.extent1;
   *extent2 = best.extent2;
-  if (!edit_block || (pair.fence_hit && *pair.fence_hit)) return best.distance;
+  if (!edit_block || pair.is_cut_off()) return {best.distance, false};
 
+  const bool goes_on = d > kMostDifferences && best.distance > kMostDifferences / 2;
+  const int32_t end = best.distance - (goes_on ? kSearchedAgain : 0);
   int32_t k = best.diagonal;
   int32_t offset = best.extent2;
-  for (int32_t d = best.distance; d > 0; --d) {
+  for (d = best.distance; d > 0; --d) {
+    if (goes_on && d == end) {
+      GapPrelimEditBlockReset(edit_block);
+      *extent1 = offset + k - origin;
+      *extent2 = offset;
+    }
     const GreedyRow<int32_t>& previous = rows[static_cast<size_t>(d) - 1];
     const int32_t before = previous[k - 1];
     const int32_t same = previous[k];
@@ -208,7 +215,7 @@ int32_t align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_r
     }
   }
   GapPrelimEditBlockAdd(edit_block, OpSub, first_run);
-  return best.distance;
+  return {end, goes_on};
 }
 
 }  // namespace quorl

@@ -44,6 +44,22 @@ struct SequencePair {
     return run;
   }
 
+  // Whether a path has come to the end of what is there of the second sequence.
+  bool is_cut_off() const { return fence_hit && *fence_hit; }
+
+  // What is left of both from these offsets on.
+  SequencePair from(int32_t offset1, int32_t offset2) const {
+    SequencePair rest = *this;
+    rest.len1 -= offset1;
+    rest.len2 -= offset2;
+    if constexpr (!kReverse) {
+      rest.seq1 += offset1;
+      rest.seq2 += kPacked ? (remainder + offset2) / 4 : offset2;
+      if constexpr (kPacked) rest.remainder = (remainder + offset2) % 4;
+    }
+    return rest;
+  }
+
   // Eight letters from an offset on, the first one in the highest byte.
   uint64_t eight_of_first(int32_t i) const { return in_order(letters1(i)); }
   uint64_t eight_of_second(int32_t j) const { return in_order(letters2(j)); }

@@ -12,10 +12,21 @@
 
 namespace quorl {
 
-constexpr int32_t kMostDifferences = 1000;
+constexpr int32_t kMostDifferences = 1000;  // of one search
 inline int32_t most_differences(int32_t length) {
   return std::min(length / 2 + 1, kMostDifferences);
 }
+
+// Where an alignment is to be shown whole, another search goes on from the end of one that had too
+// many differences. That end lies so many of them before the best one: there it doesn't matter yet
+// which of the last paths wins.
+constexpr int32_t kSearchedAgain = 100;
+
+// What one search found.
+struct GreedyPart {
+  int32_t result;  // the number of differences, or with gap costs the score
+  bool goes_on;    // behind its end, with another search
+};
 
 // Rows of cells that a traceback needs, in chunks that are kept.
 template <class Cell>
@@ -103,11 +114,14 @@ class RowScores {
   }
   // `furthest` is the cell with the largest sum of offsets, the first one of several.
   void end_row(const GreedyBest& furthest) {
-    const int32_t score = furthest.letters() * costs_.half_match() - unit_ * furthest.distance;
+    const int32_t score = score_at(furthest);
     if (score > max_score_.back()) best_ = furthest;
     max_score_.push_back(std::max(score, max_score_.back()));
   }
-  void add_empty_row() { max_score_.push_back(best_score()); }
+  int32_t score_at(const GreedyBest& end) const {
+    return end.letters() * costs_.half_match() - unit_ * end.distance;
+  }
+  void add_empty_row() { max_score_.push_back(max_score_.back()); }
 
   // Whether a row from `distance` on may score better when the paths of the first of them cover at
   // most `most_letters` of both sequences.
@@ -116,7 +130,6 @@ class RowScores {
   }
 
   const GreedyBest& best() const { return best_; }
-  int32_t best_score() const { return max_score_.back(); }
 
  private:
   std::vector<int32_t>& max_score_;

@@ -61,6 +61,11 @@ class ContextCutoffs {
             next > last_context_ ? INT32_MAX : contexts_[next].query_offset - 1};
   }
 
+  // For the cutoffs of a query offset that are needed soon.
+  [[gnu::always_inline]] void prefetch(int32_t query_offset) const {
+    if (last_context_ != 0) __builtin_prefetch(&index_.contexts[query_offset / kStep]);
+  }
+
   // The X-drop of each query offset, where many are asked for. None may be above 127.
   const int8_t* xdrops() const {
     std::vector<int8_t>& xdrops = index_.xdrops;

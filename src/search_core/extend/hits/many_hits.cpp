@@ -19,6 +19,10 @@ bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* 
                     Finder* finder) {
   if (!finder->diagonals.multiple_hits) return false;
   if (lookup_wrap->kind == eCompressedProteinTable) return false;
+  // There letters of the word that are counted already pass as steps worth nothing, which must not
+  // end an extension.
+  const bool counts_words_first = Finder::kRules == HitRules::kOlder;
+  if (counts_words_first && finder->cutoffs.limits().lowest_xdrop <= 0) return false;
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
   if (table.hits_of_cell() < kVeryFewHits &&
       !(has_few_hits(table) && usable_instructions >= Instructions::kAvx2)) {
@@ -34,7 +38,7 @@ bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* 
   if (has_few_hits(table)) {
     find_few_hits(table, subject, finder, &many);
   } else {
-    find_in_words(table.narrow, table, subject, finder, &many);
+    find_in_words(table, subject, finder, &many);
   }
   return true;
 }

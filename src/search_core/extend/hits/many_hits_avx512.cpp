@@ -26,8 +26,6 @@ constexpr int32_t kFewWait = 32;      // fewer are faster one by one
 constexpr int32_t kRow = 1024;        // hits that are visited together, and may all have to wait
 static_assert(kEnoughWait + kRow <= kMostLanes);
 
-constexpr size_t kLongList = 1024;  // bytes of a list that are fetched ahead
-
 template <class Index>
 QUORL_AVX512_INLINE Vector load_each(const int32_t* from, const Index* index) {
   return join({load_four(from, index), load_four(from, index + 4), load_four(from, index + 8),
@@ -52,14 +50,14 @@ class alignas(kLanes) ManyHits {
   QUORL_AVX512 explicit ManyHits(Finder* plain);
   bool can_score() const { return extender_.fits(); }
 
-  // Adds the hits of successive subject words, the first one at s, that lie before `query_end`, and
-  // takes them from the words' lists. A list without hits there may be left out for good.
-  QUORL_AVX512 void add_words(std::span<std::span<const int32_t>> words, int32_t s,
-                              int32_t query_end);
-  // The same with all hits. Each entry of the diagonal table must have a number of that type, and
-  // each word a number in a byte. Offsets count from `begin` on.
+  // Adds all hits of successive subject words, the first one at s. Each entry of the diagonal table
+  // must have a number of the offsets' type, and each word a number in a byte. Offsets count from
+  // `begin` on.
   QUORL_AVX512 void add_words(std::span<const std::span<const uint16_t>> words, int32_t s,
                               uint16_t begin = 0);
+  // The same for a stretch of a long query (StretchLists), with any number of diagonals.
+  QUORL_AVX512 void add_stretch(std::span<const std::span<const uint16_t>> words, int32_t s,
+                                int32_t begin);
   // The same where most words have none or few. Returns how many there were.
   QUORL_AVX512 int64_t add_few_hits(const QuorlAaLookupTable& table, const uint8_t* letters,
                                     int32_t s, int32_t count);
@@ -97,6 +95,11 @@ class alignas(kLanes) ManyHits {
     Index diagonal[kRow];  // its entry in the table
     Number word[kRow];     // from the first one in the row
   };
+  // Calls visit(row, length) with the hits of successive words, whose positions are taken from
+  // their offsets.
+  template <class Number, class Visit>
+  QUORL_AVX512_INLINE void lay_out(std::span<const std::span<const uint16_t>> words,
+                                   int32_t position, int32_t mask, const Visit& visit);
   template <class Hits>
   QUORL_AVX512 void visit(const Hits& row, int32_t length, int32_t first_word);
   void visit_few();
@@ -150,43 +153,15 @@ ManyHits<Finder>::ManyHits(Finder* plain)
 }
 
 template <class Finder>
-void ManyHits<Finder>::add_words(std::span<std::span<const int32_t>> words, int32_t s,
-                                 int32_t query_end) {
-  const Vector mask = numbers(plain_.diagonals.mask);
-  Row<int32_t, uint16_t> row;
-  int32_t length = 0;
-  for (size_t word = 0; word < words.size(); ++word) {
-    std::span<const int32_t>& offsets = words[word];
-    const Vector number = _mm512_set1_epi16(static_cast<int16_t>(word));
-    const Vector position = numbers(s + static_cast<int32_t>(word));
-    for (bool more = !offsets.empty(); more;) {
-      const Vector q = _mm512_loadu_si512(offsets.data());
-      const uint32_t before_end = _mm512_cmplt_epi32_mask(q, numbers(query_end));
-      const size_t left = std::min<size_t>(offsets.size(), kNumbers);
-      const size_t count = _mm_popcnt_u32(_bzhi_u32(before_end, static_cast<uint32_t>(left)));
-      _mm512_storeu_si512(row.diagonal + length,
-                          _mm512_and_si512(_mm512_sub_epi32(q, position), mask));
-      _mm512_storeu_si512(row.word + length, number);
-      length += static_cast<int32_t>(count);
-      offsets = offsets.subspan(count);
-      more = count == kNumbers && !offsets.empty();
-      if (length > kRow - kLanes) visit(row, std::exchange(length, 0), s);
-    }
-    prefetch(offsets.data(), kLongList);
-  }
-  visit(row, length, s);
-}
-
-template <class Finder>
-void ManyHits<Finder>::add_words(std::span<const std::span<const uint16_t>> words, int32_t s,
-                                 uint16_t begin) {
+template <class Number, class Visit>
+void ManyHits<Finder>::lay_out(std::span<const std::span<const uint16_t>> words, int32_t position,
+                               int32_t mask, const Visit& visit) {
   constexpr int32_t kHalf = kLanes / 2;  // offsets in a vector
-  const Vector mask = _mm512_set1_epi16(static_cast<int16_t>(plain_.diagonals.mask));
-  Row<uint16_t, uint8_t> row;
+  const Vector masks = _mm512_set1_epi16(static_cast<int16_t>(mask));
+  Row<uint16_t, Number> row;
   int32_t length = 0;
   for (size_t word = 0; word < words.size(); ++word) {
-    const Vector number = bytes(static_cast<int32_t>(word));
-    const Vector position = _mm512_set1_epi16(static_cast<int16_t>(begin + s + word));
+    const Vector positions = _mm512_set1_epi16(static_cast<int16_t>(position + word));
     const uint16_t* offsets = words[word].data();
     // Whether a list fills a vector, or two, is a coin toss, so two are copied always.
     static_assert(kLanes <= OffsetLists::kSpare);
@@ -195,16 +170,40 @@ void ManyHits<Finder>::add_words(std::span<const std::span<const uint16_t>> word
       for (int32_t i = 0; i < kLanes; i += kHalf) {
         const Vector q = _mm512_loadu_si512(offsets + i);
         _mm512_storeu_si512(row.diagonal + length + i,
-                            _mm512_and_si512(_mm512_sub_epi16(q, position), mask));
+                            _mm512_and_si512(_mm512_sub_epi16(q, positions), masks));
       }
-      _mm512_storeu_si512(row.word + length, number);
+      std::fill_n(row.word + length, kLanes, static_cast<Number>(word));
       length += std::min(left, kLanes);
       offsets += kLanes;
       left -= kLanes;
-      if (length > kRow - kLanes) visit(row, std::exchange(length, 0), s);
+      if (length > kRow - kLanes) visit(row, std::exchange(length, 0));
     } while (left > 0);
   }
-  visit(row, length, s);
+  visit(row, length);
+}
+
+template <class Finder>
+void ManyHits<Finder>::add_words(std::span<const std::span<const uint16_t>> words, int32_t s,
+                                 uint16_t begin) {
+  lay_out<uint8_t>(words, begin + s, plain_.diagonals.mask,
+                   [&](const auto& row, int32_t length) { visit(row, length, s); });
+}
+
+template <class Finder>
+void ManyHits<Finder>::add_stretch(std::span<const std::span<const uint16_t>> words, int32_t s,
+                                   int32_t begin) {
+  const int32_t last = static_cast<int32_t>(words.size()) - 1;
+  const Vector lowest = numbers(begin - s - last), mask = numbers(plain_.diagonals.mask);
+  const auto visit_row = [&](const Row<uint16_t, uint16_t>& row, int32_t length) QUORL_AVX512 {
+    Row<int32_t, uint16_t> in_table;
+    for (int32_t i = 0; i < length; i += kNumbers) {
+      const Vector diagonal = _mm512_add_epi32(load_numbers(row.diagonal + i), lowest);
+      _mm512_storeu_si512(in_table.diagonal + i, _mm512_and_si512(diagonal, mask));
+    }
+    std::copy_n(row.word, length, in_table.word);
+    visit(in_table, length, s);
+  };
+  lay_out<uint16_t>(words, -last, UINT16_MAX, visit_row);
 }
 
 template <class Finder>
@@ -487,15 +486,18 @@ bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequen
                            Finder* finder) {
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
   const bool is_narrow = table.cell_width == eNarrowCells;
-  if (is_narrow && finder->diagonals.mask > std::numeric_limits<uint16_t>::max()) return false;
+  if (is_narrow ? finder->diagonals.mask > std::numeric_limits<uint16_t>::max()
+                : table.stretches.count == 0) {
+    return false;
+  }
   ManyHits<Finder> many(finder);
   if (!many.can_score()) return false;
   if (has_few_hits(table)) {
     find_few_hits(table, subject, finder, &many);
   } else if (is_narrow) {
-    find_in_words(table.narrow, table, subject, finder, &many);
+    find_in_words(table, subject, finder, &many);
   } else {
-    find_in_words(table.wide, table, subject, finder, &many);
+    find_in_stretches(table, subject, finder, &many);
   }
   return true;
 }

@@ -297,12 +297,19 @@ int32_t with_word_hits(NucleotideHits* finder, const Visit& visit) {
   return finder->kept ? visit(KeptWords(finder)) : with_diagonals(finder, visit);
 }
 
-// Those that are left of many hits lie far from each other in the query.
+// Hits lie far from each other in a long query.
 [[gnu::always_inline]] inline void prefetch_later(const NucleotideHits& finder,
                                                   std::span<const QuorlWordHit> hits) {
   constexpr size_t kAhead = 16;
-  if (finder.possible_flanks && hits.size() > kAhead) {
-    finder.table.packed_query.prefetch(hits[kAhead].query_offset);
+  constexpr int32_t kLongQuery = 1 << 17;  // does not fit into the cache
+  if (hits.size() <= kAhead) return;
+  const PackedQuery& query = finder.table.packed_query;
+  const int32_t q = hits[kAhead].query_offset;
+  if (finder.possible_flanks) {
+    query.prefetch(q);
+  } else if (finder.extender.packed_query.length >= kLongQuery) {  // most are extended
+    query.prefetch_around(q);
+    finder.cutoffs.prefetch(q);
   }
 }
 

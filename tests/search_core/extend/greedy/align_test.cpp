@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "search_core/extend/gapped_extension.h"
 #include "tests/search_core/each_form.h"
@@ -92,6 +93,42 @@ TEST_F(GreedyAlignTest, LongSequencesKeepTheirScoreAndSeed) {
   EXPECT_EQ(workspace->edit_script->counts[0], 20000);
 }
 
+// What one search finds after the other must be as good as one alignment.
+TEST_F(GreedyAlignTest, ThousandsOfDifferencesEndNoAlignment) {
+  const testing::Letters query = random_letters(8000, 0, 3);
+  testing::Letters subject = mutate(query, 10, 0, 3);
+  const auto length = static_cast<int32_t>(query.size());
+  const auto subject_length = static_cast<int32_t>(subject.size());
+  use_nucleotides(2, -3);
+  workspace->gap_x_dropoff = 200;
+  for (const int32_t gap_cost : {0, 3}) {
+    // Without gap costs of its own, a gapped letter costs half a match and a mismatch.
+    set_gap_costs(gap_cost, gap_cost == 0 ? 4 : gap_cost);
+    const int32_t from_start = best_score(query, subject, 0, 0);
+    const int32_t from_end = best_score(query, subject, length, subject_length);
+    for (const bool packed : {false, true}) {
+      for (const bool at_end : {false, true}) {
+        set_gap_costs(gap_cost, gap_cost);
+        align(query, subject, at_end ? length : 0, at_end ? subject_length : 0, packed, true);
+        EXPECT_TRUE(is_joined(*workspace->greedy_mem));
+        EXPECT_EQ(workspace->score, at_end ? from_end : from_start);
+        ASSERT_NE(workspace->edit_script, nullptr);
+        set_gap_costs(gap_cost, gap_cost == 0 ? 4 : gap_cost);
+        int32_t query_end, subject_end;
+        EXPECT_EQ(script_score(*workspace->edit_script, query, workspace->query_start, subject,
+                               workspace->subject_start, nucleotides, &query_end, &subject_end),
+                  workspace->score);
+        EXPECT_EQ(query_end, workspace->query_stop);
+        EXPECT_EQ(subject_end, workspace->subject_stop);
+      }
+    }
+  }
+  subject[static_cast<size_t>(subject_length) - 100] = kFenceCode;
+  bool fence = false;
+  align(query, subject, 0, 0, false, true, &fence);
+  EXPECT_TRUE(fence);
+}
+
 // With ends and other letters anywhere, and runs that are longer than what is compared at once.
 TEST_F(GreedyAlignTest, EveryFormFindsTheSame) {
   use_nucleotides(1, -2);
@@ -145,6 +182,20 @@ TEST_F(GreedyAlignTest, EveryFormFollowsHundredsOfDiagonals) {
     align(query, subject, 0, 0, true, false);
     EXPECT_EQ(workspace->score, expected);
   });
+}
+
+TEST_F(GreedyAlignTest, GapsThatNoPathCanAffordCostNothing) {
+  use_nucleotides(1, -3);
+  workspace->gap_x_dropoff = 30;
+  const testing::Letters query = random_letters(300, 0, 3);
+  testing::Letters subject = query;
+  subject.erase(subject.begin() + 200);
+  for (const auto& [open, extend] :
+       {std::pair{INT32_MAX, 2}, {5, INT32_MAX}, {INT32_MAX, INT32_MAX}}) {
+    set_gap_costs(open, extend);
+    align(query, subject, 100, 100, false, true);
+    EXPECT_EQ(workspace->score, 200);
+  }
 }
 
 TEST_F(GreedyAlignTest, AFenceInTheSubjectIsReported) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "search_core/extend/hits/joined_subjects.h"
+#include "search_core/lookup/protein_words.h"
 #include "tests/search_core/each_form.h"
 #include "tests/search_core/extend/hits/same_hits.h"
 #include "tests/search_core/long_alignments.h"
@@ -342,6 +343,7 @@ TEST(ProteinWordFinderInLongQueries, FindsWhatThePlainRulesFind) {
     subject.insert(subject.end(), piece.begin(), piece.end());
   }
   expect_same_as_plain(search, subject);
+  expect_same_as_plain(search, random.relative(query, StretchLists::kLetters - 30, 60, 5));
 }
 
 TEST(ProteinWordFinderOfLongSubjects, FindsTheSameWithManyThreads) {
