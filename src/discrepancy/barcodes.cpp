@@ -30,30 +30,8 @@ bool any_record(Bioseq* sequence, uint8_t kind, Visit visit) {
   return false;
 }
 
-bool HasForwardAndReversePrimers(const BioSource* source) {
-  return first_subsource(source, SUBSOURCE_FWD_PRIMER_SEQ) &&
-         first_subsource(source, SUBSOURCE_REV_PRIMER_SEQ);
-}
-bool HasCountry(const BioSource* source) { return first_subsource(source, SUBSOURCE_COUNTRY); }
-bool HasVoucher(const BioSource* source) {
-  return first_modifier(source, ORGMOD_SPECIMEN_VOUCHER) ||
-         first_modifier(source, ORGMOD_CULTURE_COLLECTION) ||
-         first_modifier(source, ORGMOD_BIO_MATERIAL);
-}
-
-BarcodeTestResults BarcodeTestResultsForBioseq(Bioseq* sequence, const BarcodeTestConfig& config) {
-  BarcodeTestResults results;
-  results.bioseq = sequence;
-  const auto lacks = [&](bool (*has)(const BioSource*)) {
-    return !any_record<BioSource>(sequence, DESCR_SOURCE, has);
-  };
-  if (config.testEnabled[BARCODE_TOO_MANY_NS]) results.percentN = PercentNInBioseq(sequence);
-  const bool is_short = sequence->length < config.minLength;
-  const bool has_many_ns = results.percentN > config.maxPercentN;
-  results.failed = {is_short, lacks(HasForwardAndReversePrimers), lacks(HasCountry),
-                    lacks(HasVoucher), has_many_ns};
-  for (size_t i = 0; i < kBarcodeTestCount; ++i) results.failed[i] &= config.testEnabled[i];
-  return results;
+bool is_tested(Bioseq* sequence, bool require_barcode_tech) {
+  return sequence && sequence->mol != MOL_AA && (!require_barcode_tech || HasBARCODETech(sequence));
 }
 
 std::string one_decimal(float value) {
@@ -70,12 +48,6 @@ Record* record_to_change(Bioseq* sequence, uint8_t kind) {
   if (!descriptor) return nullptr;
   if (!descriptor->data.pointer_value) descriptor->data.pointer_value = make();
   return record_of<Record>(descriptor);
-}
-
-// Numbers from 1 on as digits; empty when there is neither number nor text.
-std::string StringFromObjectID(const ObjectId* id) {
-  if (!id) return "";
-  return id->id > 0 ? std::to_string(id->id) : id->str ? id->str : "";
 }
 
 bool is_empty(const VQBlock& block) {
@@ -109,12 +81,47 @@ bool PassBarcodeTests(const BarcodeTestResults& results) {
   return std::none_of(results.failed.begin(), results.failed.end(), [](bool one) { return one; });
 }
 
+bool HasForwardAndReversePrimers(const BioSource* source) {
+  return first_subsource(source, SUBSOURCE_FWD_PRIMER_SEQ) &&
+         first_subsource(source, SUBSOURCE_REV_PRIMER_SEQ);
+}
+bool HasCountry(const BioSource* source) { return first_subsource(source, SUBSOURCE_COUNTRY); }
+bool HasVoucher(const BioSource* source) {
+  return first_modifier(source, ORGMOD_SPECIMEN_VOUCHER) ||
+         first_modifier(source, ORGMOD_CULTURE_COLLECTION) ||
+         first_modifier(source, ORGMOD_BIO_MATERIAL);
+}
+
+bool BarcodeBioSourceTest(Bioseq* sequence, bool (*has)(const BioSource*),
+                          bool require_barcode_tech) {
+  return has && is_tested(sequence, require_barcode_tech) &&
+         !any_record<BioSource>(sequence, DESCR_SOURCE, has);
+}
+
+std::optional<BarcodeTestResults> BarcodeTestResultsForBioseq(Bioseq* sequence,
+                                                              const BarcodeTestConfig& config) {
+  if (!is_tested(sequence, config.requireBarcodeTech)) return std::nullopt;
+  BarcodeTestResults results;
+  results.bioseq = sequence;
+  if (config.testEnabled[BARCODE_TOO_MANY_NS]) results.percentN = PercentNInBioseq(sequence);
+  const auto lacks = [&](bool (*has)(const BioSource*)) {
+    return BarcodeBioSourceTest(sequence, has, false);
+  };
+  const bool is_short = sequence->length < config.minLength;
+  const bool has_many_ns = results.percentN > config.maxPercentN;
+  results.failed = {is_short, lacks(HasForwardAndReversePrimers), lacks(HasCountry),
+                    lacks(HasVoucher), has_many_ns};
+  for (size_t i = 0; i < kBarcodeTestCount; ++i) results.failed[i] &= config.testEnabled[i];
+  return results;
+}
+
 std::vector<BarcodeTestResults> GetBarcodePassFail(SeqEntry* entry,
                                                    const BarcodeTestConfig& config) {
   std::vector<BarcodeTestResults> list;
-  each_nucleotide({&entry, 1}, [&](Bioseq* sequence) {
-    if (config.requireBarcodeTech && !HasBARCODETech(sequence)) return;
-    list.push_back(BarcodeTestResultsForBioseq(sequence, config));
+  each_sequence({&entry, 1}, [&](Bioseq* sequence) {
+    if (const auto results = BarcodeTestResultsForBioseq(sequence, config)) {
+      list.push_back(*results);
+    }
   });
   return list;
 }
@@ -215,6 +222,11 @@ void ApplyBarcodeKeywords(std::FILE* file, BarcodeResultsList list) {
 }
 void RemoveBarcodeKeywords(std::FILE* file, BarcodeResultsList list) {
   change_all(file, list, RemoveBarcodeKeywordFromBioseq);
+}
+
+std::string StringFromObjectID(const ObjectId* id) {
+  if (!id) return "";
+  return id->id > 0 ? std::to_string(id->id) : id->str ? id->str : "";
 }
 
 void ApplyBarcodeDbxrefToBioSource(BioSource* source, const ObjectId* id) {

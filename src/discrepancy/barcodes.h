@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdio>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -38,6 +39,17 @@ struct BarcodeTestResults {
 };
 bool PassBarcodeTests(const BarcodeTestResults& results);
 
+// What the tests ask of a source.
+bool HasForwardAndReversePrimers(const BioSource* source);
+bool HasCountry(const BioSource* source);
+bool HasVoucher(const BioSource* source);
+// Does no source of the sequence have it? False also for a sequence that isn't tested.
+bool BarcodeBioSourceTest(Bioseq* sequence, bool (*has)(const BioSource*),
+                          bool require_barcode_tech);
+
+// None for a protein, and for a sequence without the mark that the configuration requires.
+std::optional<BarcodeTestResults> BarcodeTestResultsForBioseq(Bioseq* sequence,
+                                                              const BarcodeTestConfig& config = {});
 // Of all nucleotides that are tested, or only of those that fail.
 std::vector<BarcodeTestResults> GetBarcodePassFail(SeqEntry* entry,
                                                    const BarcodeTestConfig& config = {});
@@ -60,6 +72,8 @@ void RemoveBarcodeTech(std::FILE* file, BarcodeResultsList list);
 void ApplyBarcodeKeywords(std::FILE* file, BarcodeResultsList list);
 void RemoveBarcodeKeywords(std::FILE* file, BarcodeResultsList list);
 
+// A number from 1 on as digits, else the text; empty when there is none.
+std::string StringFromObjectID(const ObjectId* id);
 // Gives a source a cross-reference to a record of the barcode database, unless it has that one.
 void ApplyBarcodeDbxrefToBioSource(BioSource* source, const ObjectId* id);
 // The source of the sequence, one for each of its barcode identifiers.

@@ -1,8 +1,9 @@
 #include "discrepancy/global_report.h"
 
 #include <algorithm>
+#include <iterator>
+#include <map>
 
-#include "discrepancy/feature_counts.h"
 #include "discrepancy/item_text.h"
 #include "discrepancy/report.h"
 #include "discrepancy/runs.h"
@@ -237,9 +238,9 @@ void AddSeqEntryToGlobalDiscrepReport(SeqEntry* entry, GlobalDiscrepReport* repo
     AddSourceQualReportInfoToGlobalDiscrepReport(entry, report, file_name);
   }
   if (wanted[DISC_FEATURE_COUNT]) {
-    for (const SequenceCounts& one : count_features(entries)) {
-      for (const auto& [subtype, count] : one.counts) report->feature_counts[subtype] += count;
-    }
+    FeatureCountList counts = count_features(entries);
+    SaveFeatureCountSequenceIds(&counts, file_name);
+    std::ranges::move(counts, std::back_inserter(report->feature_counts));
   }
 
   TestSwitches others = wanted;
@@ -256,7 +257,11 @@ void WriteGlobalDiscrepancyReport(GlobalDiscrepReport* report, std::FILE* file) 
   append(&items, GetMissingAndInconsistentDiscrepanciesFromGlobalSrcValList(report));
   CollateDiscrepancyReports(&report->repeated_source_values);
   append(&items, std::move(report->repeated_source_values));
-  for (const auto& [subtype, total] : report->feature_counts) {
+  std::map<uint8_t, int64_t> feature_totals;
+  for (const SequenceCounts& one : report->feature_counts) {
+    for (const auto& [subtype, count] : one.counts) feature_totals[subtype] += count;
+  }
+  for (const auto& [subtype, total] : feature_totals) {
     items.push_back(AddFeatureTypeSummary(subtype, {}, total));
   }
   CollateDiscrepancyReports(&report->collected);

@@ -4,12 +4,12 @@
 
 #include <cstdint>
 #include <cstdio>
-#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "discrepancy/collect.h"
+#include "discrepancy/feature_counts.h"
 #include "discrepancy/tests/locus_tags.h"
 
 namespace quorl {
@@ -35,8 +35,8 @@ struct GlobalDiscrepReport {
   std::vector<GlobalSrcVal> source_values;
   std::vector<std::string> sources;
   ItemList repeated_source_values, multiple_source_qualifiers;
-  std::map<uint8_t, int64_t> feature_counts;  // by FEATDEF_...
-  ItemList collected;                         // what the other tests found
+  FeatureCountList feature_counts;
+  ItemList collected;  // what the other tests found
 };
 
 // Keeps nothing but texts: the entry may be freed afterwards.

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <span>
 #include <string>
@@ -46,6 +47,8 @@ struct ClickableItem {
   bool chosen = false;    // by the user, to be fixed
   bool expanded = false;  // its subcategories are shown
   int32_t level = 0;      // 0 at the top
+  // For programs that show items: what a click on this one does. It holds what it needs.
+  std::function<void(const ClickableItem&)> callback = {};
 };
 using ItemList = std::vector<ClickableItem>;
 

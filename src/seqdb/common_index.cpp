@@ -105,14 +105,19 @@ const char* FindDBbyKX(const CommonIndex& index, int32_t kx, bool* is_protein) {
   return database ? database->name.c_str() : nullptr;
 }
 
+std::vector<int> bit_engine_arr(uint32_t word) {
+  std::vector<int> bits;
+  for (; word; word &= word - 1) bits.push_back(std::countr_zero(word));
+  return bits;
+}
+
 std::vector<CommonIndexResult> KXs2OIDs(const CommonIndex& index, const std::vector<int32_t>& kxs,
                                         uint32_t mask, const ReadDBFILE* reader) {
   std::vector<CommonIndexResult> results;
   for (const int32_t kx : kxs) {
     const uint32_t databases = databases_of(index, kx);
     const int stored_bit = std::countr_zero(databases);  // the database that the stored OID is of
-    for (uint32_t left = mask ? databases & mask : databases; left; left &= left - 1) {
-      const int bit = std::countr_zero(left);
+    for (const int bit : bit_engine_arr(mask ? databases & mask : databases)) {
       if (bit == stored_bit) {
         results.push_back({kx, int32_t(index.words[2 * int64_t{kx} + 1]), bit});
         continue;

@@ -37,6 +37,8 @@ const char* DBName(const CommonIndex& index, int bit);
 // The name of a database that has the kx, or null.
 const char* FindDBbyKX(const CommonIndex& index, int32_t kx, bool* is_protein);
 
+std::vector<int> bit_engine_arr(uint32_t word);  // the numbers of its set bits, ascending
+
 struct CommonIndexResult {
   int32_t kx, oid;  // the OID counts from the start of the database's volume
   int bit;

@@ -613,4 +613,20 @@ bool is_database_file(const char* path, const char* names) {
   return false;
 }
 
+const ReadDBFILE* ReadDBGetDb(const ReadDBFILE* reader, int32_t number) {
+  for (const ReadDBFILE& volume : each(reader)) {
+    if (number-- == 0) return &volume;
+  }
+  return nullptr;
+}
+
+int32_t ReadDBGetDbId(const ReadDBFILE* reader, const ReadDBFILE* volume) {
+  int32_t number = 0;
+  for (const ReadDBFILE& one : each(reader)) {
+    if (volume && same_volume(one, *volume)) return number;
+    ++number;
+  }
+  return -1;
+}
+
 }  // namespace quorl

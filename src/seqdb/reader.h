@@ -142,6 +142,11 @@ ReadDBFILE* readdb_destruct(ReadDBFILE* reader);  // null
 
 using OwnedReadDB = Owned<ReadDBFILE, readdb_destruct>;
 
+// Volumes by their numbers, from 0: null for none; and the number of the volume that reads the same
+// sequences, -1 for none.
+const ReadDBFILE* ReadDBGetDb(const ReadDBFILE* reader, int32_t number);
+int32_t ReadDBGetDbId(const ReadDBFILE* reader, const ReadDBFILE* volume);
+
 // As long as there are readers, databases that they have read stay the same for later ones, even
 // when their files are replaced. Call this after a change that later ones have to see.
 void readdb_forget();

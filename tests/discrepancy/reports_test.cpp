@@ -8,6 +8,7 @@
 #include "discrepancy/global_report.h"
 #include "discrepancy/item_text.h"
 #include "objects/citation/bibliography.h"
+#include "objects/features/feature_definitions.h"
 #include "objects/general.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
@@ -312,6 +313,26 @@ TEST(ManyFiles, AreComparedAfterTheirRecordsAreGone) {
   EXPECT_NE(text.find("two.asn:Gene\tabc\tlcl|dna:101-400\tFL_0001\n"), text.npos) << text;
 }
 
+TEST(ManyFiles, KeepTheFeatureCountsOfEachSequence) {
+  GlobalDiscrepReport report;
+  report.config.tests_enabled.fill(false);
+  report.config.tests_enabled[DISC_FEATURE_COUNT] = true;
+  const std::string without = bases_text("x", "ACGT", "title \"no features\"");
+  for (const auto& [text, file] : {std::pair{one_gene_record(), "one"}, {without, "two"}}) {
+    const TextRecord record(text);
+    AddSeqEntryToGlobalDiscrepReport(record.entry(), &report, file);
+  }
+  FeatureCountList& counts = report.feature_counts;
+  EXPECT_EQ(GetSequenceIdListFromFeatureCountList(counts),
+            (std::vector<std::string>{"one:dna (length 900)\n", "one:prot (length 99)\n",
+                                      "two:x (length 4)\n"}));
+  InsertMissingFeatureCountsWithSeqIdTxt(&counts);
+  using Counts = std::map<uint8_t, int32_t>;
+  EXPECT_EQ(counts[0].counts, (Counts{{FEATDEF_GENE, 1}, {FEATDEF_CDS, 1}}));
+  EXPECT_EQ(counts[1].counts, Counts());  // proteins have no genes
+  EXPECT_EQ(counts[2].counts, (Counts{{FEATDEF_GENE, 0}, {FEATDEF_CDS, 0}}));
+}
+
 TEST(ManyFiles, HaveNoCompartmentThatTheirSourcesDoNotName) {
   GlobalDiscrepReport report;
   report.config.tests_enabled.fill(false);
@@ -372,6 +393,12 @@ TEST(Barcodes, AreTestedMarkedAndReported) {
   record.index();
   EXPECT_TRUE(GetBarcodePassFail(record.entry()).empty());  // it isn't marked as one
   const BarcodeTestConfig every{.requireBarcodeTech = false};
+  auto* sequence = record_of<Bioseq>(record.entry());
+  EXPECT_FALSE(BarcodeTestResultsForBioseq(sequence));
+  EXPECT_TRUE(BarcodeBioSourceTest(sequence, HasCountry, false));
+  EXPECT_FALSE(BarcodeBioSourceTest(sequence, HasCountry, true));
+  EXPECT_FALSE(BarcodeBioSourceTest(sequence, HasVoucher, false));
+  EXPECT_FALSE(BarcodeBioSourceTest(sequence, nullptr, false));
   const auto results = GetBarcodePassFail(record.entry(), every);
   ASSERT_EQ(results.size(), 1u);
   EXPECT_EQ(SummaryTextFromBarcodeTestResults(results[0]),

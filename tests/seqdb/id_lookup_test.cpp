@@ -133,6 +133,7 @@ TEST_F(IdLookup, AnswersFromTheCommonIndex) {
   EXPECT_EQ(readdb_kx2seq(reader.get(), 7), -1) << "the common index doesn't have it";
   bool is_protein;
   EXPECT_STREQ(FindDBbyKX(*reader->common_index, 8, &is_protein), "other");
+  EXPECT_EQ(bit_engine_arr(0x80000005), (std::vector<int>{0, 2, 31}));
   setenv("INDEX_SYSTEM", "ISAM", 1);
   EXPECT_EQ(readdb_kx2seq(OwnedReadDB(readdb_new("v", true)).get(), 7), 0);
   unsetenv("INDEX_SYSTEM");

@@ -31,6 +31,10 @@ TEST_F(Opening, NumbersSequencesThroughAllVolumes) {
   const OwnedReadDB reader = open("a b a");
   ASSERT_EQ(volumes(reader.get()), "a b ");
   EXPECT_EQ(reader->next->start_oid, 2);
+  EXPECT_EQ(ReadDBGetDb(reader.get(), 1), reader->next);
+  EXPECT_EQ(ReadDBGetDb(reader.get(), 2), nullptr);
+  EXPECT_EQ(ReadDBGetDbId(reader.get(), open("b").get()), 1);
+  EXPECT_EQ(ReadDBGetDbId(open("b").get(), reader.get()), -1);
   EXPECT_EQ(readdb_get_num_entries_total(reader.get()), 3);
   EXPECT_EQ(readdb_get_sequence_length(reader.get(), 2), 4);
   EXPECT_EQ(readdb_get_sequence_length(reader.get(), 1), 3);

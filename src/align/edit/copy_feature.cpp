@@ -225,6 +225,16 @@ SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const
   return copy;
 }
 
+SeqLoc* map_one_location(const SeqLoc* part, const SeqAlign* align, const SeqId* target,
+                         bool one_interval, Span* covered) {
+  const RowMap map(align, SeqLocId(part), target);
+  const MappedPart mapped = map.map_one_location(*part, one_interval);
+  *covered = mapped.covered;
+  SeqLoc* chain = nullptr;
+  map.add(mapped, &chain);
+  return chain;
+}
+
 bool CDS_HAS_STOP_CODON(const SeqFeat* feature, int32_t* protein_length) {
   *protein_length = 0;
   const CdRegion* region = coding_data(feature);

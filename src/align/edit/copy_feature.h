@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "align/span.h"
 #include "objects/forward.h"
 
 namespace quorl {
@@ -18,6 +19,11 @@ struct FeatureCopy {
 // the location does. Diagonals and dense segments only.
 SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const SeqId* source,
                               const SeqAlign* align, const FeatureCopy& options);
+
+// One interval of a location in the same way: a chain of new intervals on the target, or null.
+// `covered` receives the first and the last position of the interval that are aligned.
+SeqLoc* map_one_location(const SeqLoc* part, const SeqAlign* align, const SeqId* target,
+                         bool one_interval, Span* covered);
 
 // Has a coding region one codon more than its product has residues? *protein_length receives the
 // product's length, or the number of codons when that can't be had; 0 for other features.

@@ -2,7 +2,9 @@
 #include "discrepancy/feature_counts.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
+#include <set>
 
 #include "discrepancy/item_text.h"
 #include "discrepancy/tests/tests.h"
@@ -10,8 +12,8 @@
 
 namespace quorl {
 
-std::vector<SequenceCounts> count_features(Entries entries) {
-  std::vector<SequenceCounts> sequences;
+FeatureCountList count_features(Entries entries) {
+  FeatureCountList sequences;
   each_sequence(entries, [&](Bioseq* sequence) {
     SequenceCounts& one =
         sequences.emplace_back(SequenceCounts{object_of(sequence), sequence->mol == MOL_AA, {}});
@@ -22,32 +24,35 @@ std::vector<SequenceCounts> count_features(Entries entries) {
   return sequences;
 }
 
-namespace {
-
-struct FeatureCount {
-  DiscrepancyObject sequence;
-  int32_t num;  // 0 for a sequence that could have such features, but has none
-};
-using FeatureCounts = std::map<uint8_t, std::vector<FeatureCount>>;
-
-FeatureCounts counts_by_type(const std::vector<SequenceCounts>& sequences) {
-  FeatureCounts by_type;
-  for (const SequenceCounts& one : sequences) {
-    for (const auto& [subtype, count] : one.counts) by_type[subtype];
+void InsertMissingFeatureCountsWithSeqIdTxt(FeatureCountList* sequences) {
+  std::set<uint8_t> subtypes;
+  for (const SequenceCounts& one : *sequences) {
+    for (const auto& [subtype, count] : one.counts) subtypes.insert(subtype);
   }
-  for (auto& [subtype, counts] : by_type) {
+  for (const uint8_t subtype : subtypes) {
     const bool is_of_proteins = FindFeatFromFeatDefType(subtype) == SEQFEAT_PROT;
-    for (const SequenceCounts& one : sequences) {
-      const auto count = one.counts.find(subtype);
-      if (count != one.counts.end()) {
-        counts.push_back({one.sequence, count->second});
-      } else if (is_of_proteins == one.is_protein) {
-        counts.push_back({one.sequence, 0});
-      }
+    for (SequenceCounts& one : *sequences) {
+      if (one.is_protein == is_of_proteins) one.counts.try_emplace(subtype, 0);
     }
   }
-  return by_type;
 }
+
+void SaveFeatureCountSequenceIds(FeatureCountList* sequences, std::string_view file_name) {
+  for (SequenceCounts& one : *sequences) {
+    if (one.sequence.type == 0) continue;
+    one.sequence = {0, nullptr, GetDiscrepancyItemText(one.sequence, file_name)};
+  }
+}
+
+std::vector<std::string> GetSequenceIdListFromFeatureCountList(const FeatureCountList& sequences) {
+  std::vector<std::string> texts;
+  for (const SequenceCounts& one : sequences) {
+    if (!one.sequence.text.empty()) texts.push_back(one.sequence.text);
+  }
+  return texts;
+}
+
+namespace {
 
 // The sequences that have the same number of a kind of feature.
 void AddFeatureCountReport(ItemList* items, uint8_t subtype, int32_t number, ObjectList sequences) {
@@ -69,18 +74,21 @@ ClickableItem AddFeatureTypeSummary(uint8_t subtype, ItemList runs, int64_t tota
 }
 
 void CountFeaturesOnSequences(ItemList* items, Entries entries) {
-  const FeatureCounts counts = counts_by_type(count_features(entries));
-  if (counts.empty()) return;
-  ItemList inconsistent, consistent;
-  for (const auto& [subtype, on_sequences] : counts) {
-    std::map<int32_t, ObjectList> by_number;
-    int64_t total = 0;
-    for (const FeatureCount& one : on_sequences) {
-      by_number[one.num].push_back(one.sequence);
-      total += one.num;
+  FeatureCountList counts = count_features(entries);
+  InsertMissingFeatureCountsWithSeqIdTxt(&counts);
+  std::map<uint8_t, std::map<int32_t, ObjectList>> by_type;  // and by the number of them
+  for (const SequenceCounts& one : counts) {
+    for (const auto& [subtype, number] : one.counts) {
+      by_type[subtype][number].push_back(one.sequence);
     }
+  }
+  if (by_type.empty()) return;
+  ItemList inconsistent, consistent;
+  for (auto& [subtype, by_number] : by_type) {
+    int64_t total = 0;
     ItemList runs;
     for (auto& [number, sequences] : by_number) {
+      total += int64_t{number} * std::ssize(sequences);
       AddFeatureCountReport(&runs, subtype, number, std::move(sequences));
     }
     ItemList& kind = runs.size() > 1 ? inconsistent : consistent;

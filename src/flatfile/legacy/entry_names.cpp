@@ -387,6 +387,17 @@ void GetLocusPartsAwp(Awp& run) {
   for (const auto& entry : run.entries) name_entry(run, base_accession, *entry);
 }
 
+void UseKXforLocus(Awp& run) {
+  constexpr size_t kWidth = 10;
+  for (const auto& entry : run.entries) {
+    entry->division = GetDivision(run, *entry);
+    const int32_t number = GetKXNumber(run, *entry);
+    entry->accession = number > 0 ? std::to_string(number) : std::string(kWidth, ' ');
+    entry->locus = entry->accession;
+    entry->locus.resize(std::max(entry->locus.size(), kWidth), ' ');
+  }
+}
+
 void AddExtraAccessions(const Awp& run, const VQEntry& entry) {
   const auto print = [&](std::string_view accession) {
     if (ValidateAccession(accession) != ACCN_VALID) return;

@@ -9,6 +9,7 @@
 namespace quorl {
 
 void GetLocusPartsAwp(Awp& run);  // fills the names of all entries
+void UseKXforLocus(Awp& run);     // the same by their kx numbers; blanks where there is none
 
 // The part of the database that a sequence belongs to.
 struct VQDivision {

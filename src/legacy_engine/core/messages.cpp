@@ -57,6 +57,8 @@ std::string QuorlErrorToString(const QuorlErrorList& list) {
   return text;
 }
 
+int (*QuorlErrorPrinter)(const char*, FILE*) = std::fputs;
+
 void QuorlErrorPrintExtra(QuorlErrorList* list, bool post, FILE* stream) {
   // Here the levels are the runtime's severities, up to 3, and 4 and 5 for fatal ones.
   constexpr const char* kWords[] = {"UNKNOWN", "INFO", "WARNING", "ERROR", "FATAL", "FATAL"};
@@ -66,7 +68,8 @@ void QuorlErrorPrintExtra(QuorlErrorList* list, bool post, FILE* stream) {
       const int severity = message.level == 4 ? int{SEV_FATAL} : message.level;
       post_error("", severity, 0, 0, "%s", message.msg.c_str());
     }
-    if (stream) std::fprintf(stream, "%s: %s\n", kWords[message.level], message.msg.c_str());
+    const std::string line = kWords[message.level] + (": " + message.msg) + '\n';
+    if (stream) QuorlErrorPrinter(line.c_str(), stream);
   }
 }
 

@@ -27,7 +27,9 @@ bool has_errors(const QuorlErrorList& list);
 void QuorlErrorPrint(const QuorlErrorList& list);
 // A line for each message, with its level as a word.
 std::string QuorlErrorToString(const QuorlErrorList& list);
-// Posts or prints them with words for the runtime's severities.
+// Posts or prints them with words for the runtime's severities. Programs may replace the function
+// that prints the lines.
+extern int (*QuorlErrorPrinter)(const char* line, FILE* stream);
 void QuorlErrorPrintExtra(QuorlErrorList* list, bool post, FILE* stream);
 
 // What follows the next ";", or the end of the text.

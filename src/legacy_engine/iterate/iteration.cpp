@@ -73,6 +73,7 @@ bool write_checkpoint(const CheckpointTarget& checkpoint, const QuorlSearchBlk& 
 
 // What an alignment says of each position of the query. None after a message.
 std::optional<_PSIInternalPssmData> find_target_freqs(QuorlSearchBlk* search, const _PSIMsa& msa,
+                                                      double weight_exponent,
                                                       ProfileColumns* columns) {
   const QUORL_ScoreBlk& block = *search->score_block;
   const auto fail = [search](const std::string& text) {
@@ -84,7 +85,7 @@ std::optional<_PSIInternalPssmData> find_target_freqs(QuorlSearchBlk* search, co
     if (msa.query[i] == kResidueX) blocks[i].size = 0;  // gets no weights
   }
   _PSISequenceWeights weights(msa.query_length());
-  if (_PSIComputeSequenceWeights(msa, blocks, false, &weights) != kPssmSuccess) {
+  if (_PSIComputeSequenceWeights(msa, blocks, false, &weights, weight_exponent) != kPssmSuccess) {
     return fail("ERROR IN WEIGHTS");
   }
   _PSIInternalPssmData profile(msa.query_length());
@@ -116,14 +117,16 @@ bool has_copy_of_query(const QuorlSearchBlk& search, const AlignedSubject& subje
 }  // namespace
 
 bool CposComputation(posSearchItems* pos, QuorlSearchBlk* search, const SeqAlign* alignments,
-                     bool included_is_known, const CheckpointTarget& checkpoint) {
+                     bool included_is_known, const CheckpointTarget& checkpoint,
+                     double weight_exponent) {
   const std::vector<AlignedSubject> subjects = aligned_subjects(alignments);
   if (!included_is_known) pos->posThreshOids = findThreshSequences(*search, subjects);
-  return compute_profile(pos, search, posDemographics(*search, subjects), checkpoint);
+  return compute_profile(pos, search, posDemographics(*search, subjects), checkpoint,
+                         weight_exponent);
 }
 
 bool compute_profile(posSearchItems* pos, QuorlSearchBlk* search, const PSIMsa& alignment,
-                     const CheckpointTarget& checkpoint) {
+                     const CheckpointTarget& checkpoint, double weight_exponent) {
   QUORL_ScoreBlk& block = *search->score_block;
   const _PSIMsa msa(alignment);
   if (msa.row_count() < 2) {
@@ -132,7 +135,8 @@ bool compute_profile(posSearchItems* pos, QuorlSearchBlk* search, const PSIMsa& 
                                "construct the position-specific score matrix\n",
                                kQuorlWarning, &search->error_list);
   }
-  std::optional<_PSIInternalPssmData> profile = find_target_freqs(search, msa, &pos->columns);
+  std::optional<_PSIInternalPssmData> profile =
+      find_target_freqs(search, msa, weight_exponent, &pos->columns);
   if (!profile) return false;
   const bool written = write_checkpoint(checkpoint, *search, profile->freq_ratios, msa.query.data(),
                                         &search->error_list);
@@ -149,7 +153,7 @@ SQuorlScoreMatrix WposComputation(QuorlSearchBlk* search, const SeqAlign* alignm
   if (alignments) {
     ProfileColumns columns;
     const _PSIMsa msa(posDemographics(*search, aligned_subjects(alignments)));
-    profile = find_target_freqs(search, msa, &columns);
+    profile = find_target_freqs(search, msa, 1, &columns);
     if (!profile) return {};
     *target_freqs = profile->freq_ratios;
   } else {

@@ -41,13 +41,14 @@ struct CheckpointTarget {
 };
 
 // Gives the search the matrix of the subjects that pass its inclusion e-value. After a pattern
-// search `posThreshOids` is known already. False, with a message, when there can be none or the
-// checkpoint could not be written.
+// search `posThreshOids` is known already. The exponent is that of the sequences' weights. False,
+// with a message, when there can be none or the checkpoint could not be written.
 bool CposComputation(posSearchItems* pos, QuorlSearchBlk* search, const SeqAlign* alignments,
-                     bool included_is_known, const CheckpointTarget& checkpoint);
+                     bool included_is_known, const CheckpointTarget& checkpoint,
+                     double weight_exponent = 1);
 // The same from an alignment that was made already.
 bool compute_profile(posSearchItems* pos, QuorlSearchBlk* search, const PSIMsa& alignment,
-                     const CheckpointTarget& checkpoint);
+                     const CheckpointTarget& checkpoint, double weight_exponent = 1);
 // The scores alone, for a caller who keeps the profile: those of the subjects that pass the
 // inclusion e-value, whose target frequencies go to `target_freqs`, or without alignments those of
 // the frequencies there. Only the statistics of the search become the profile's. Empty after a

@@ -21,6 +21,7 @@ SeedSearch seed_search(const QuorlSearchBlk& search, const SeedSearchParams& par
   seed.database.allowed = search.thread_info ? search.thread_info->allowed_oids.get() : nullptr;
   seed.database.first = search.parameters.first_db_seq;
   seed.database.end = search.parameters.final_db_seq;
+  seed.database.reversed = options.reverse_subjects;
   seed.params = params;
   seed.align = search.gap_align.get();
   seed.expect_value = options.expect_value;

@@ -22,6 +22,7 @@ struct SeedEngineOptions {
   double inclusion_threshold;         // e-value of the subjects that the profile takes
   int32_t max_places;                 // of a pattern in the query; 0: no limit
   std::function<void(int32_t)> tick;  // gets the next subject now and then, from any thread
+  bool reverse_subjects = false;      // to see what chance finds; places count from their ends
 };
 
 using SeedAlignmentLists = std::vector<Owned<SeqAlign, SeqAlignSetFree>>;

@@ -141,12 +141,12 @@ SeedAlignments output_alignments(const SeedSearch& search, const SeedFindings& f
   ListBuilder<SeqAlignSetFree, SeqAlign> chain;
   OwnedIds subject_id;
   SeedSubject subject{};
-  SeedResidues unpacked;
+  SeedResidues unpacked, reversed;
   const auto begin_subject = [&](int32_t ordinal_id, double evalue) {
     ++result.subject_count;
     if (evalue < inclusion_threshold) result.included.push_back(ordinal_id);
     subject_id.reset(GetDatabaseSeqAlignID(search.database.reader, ordinal_id));
-    subject = search.database.subject(ordinal_id);
+    subject = search.database.subject(ordinal_id, &reversed);
     if (search.params.is_nucleotide) {
       unpack_dna_seq(subject, &unpacked);
       subject.residues = unpacked.data();
@@ -207,11 +207,12 @@ void search_pat(const SeedSearch& search, std::span<const SeedPattern> patterns)
   const std::vector<int32_t> ids = database.members(database.first, database.last_end());
   std::string& text = *search.reports.text;
   std::vector<PatternHit> hits;
+  SeedResidues reversed;
   for (const SeedPattern& pattern : patterns) {
     CompiledPattern compiled;
     if (!init_pattern(pattern.text, search.params, &compiled, search.reports.errors)) continue;
     for (const int32_t id : ids) {
-      const SeedSubject subject = database.subject(id);
+      const SeedSubject subject = database.subject(id, &reversed);
       find_hits(&hits, subject.residues, subject.length, search.params.is_nucleotide, compiled);
       if (hits.empty()) continue;
       text += "seqno=" + std::to_string(id) + '\t' + subject_name(database, id) + '\n' +

@@ -41,11 +41,12 @@ std::vector<Piece> scan_pieces(const SeedSearch& search, const CompiledPattern& 
     GapAlignBlk align = same_costs(*search.align);
     SeedScorer scorer(query, pattern, search.params, &align);
     std::vector<SeedHit> hits;
+    SeedResidues reversed;
     for (size_t i; (i = next++) < pieces.size();) {
       const int32_t from = database.first + static_cast<int32_t>(i) * kPiece;
       if (search.tick) search.tick(from);
       for (const int32_t id : database.members(from, std::min(from + kPiece, end))) {
-        pieces[i].occurrences += scorer.get_hits(database.subject(id), &hits);
+        pieces[i].occurrences += scorer.get_hits(database.subject(id, &reversed), &hits);
         if (!hits.empty()) pieces[i].subjects.push_back({id, hits});
       }
     }
@@ -84,10 +85,10 @@ int32_t SeedDatabase::last_end() const {
   return end > 0 ? std::min(end, count) : count;
 }
 
-SeedSubject SeedDatabase::subject(int32_t ordinal_id) const {
+SeedSubject SeedDatabase::subject(int32_t ordinal_id, SeedResidues* buffer) const {
   SeedSubject subject{};
   subject.length = readdb_get_sequence(reader, ordinal_id, &subject.residues);
-  return subject;
+  return reversed ? reverseSequence(subject, !reader->is_protein, buffer) : subject;
 }
 
 bool is_informative(const SeedSearch& search, const SeedQueryPattern& pattern) {

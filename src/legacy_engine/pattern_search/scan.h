@@ -15,11 +15,13 @@ struct SeedDatabase {
   const ReadDBFILE* reader = nullptr;
   const OIDList* allowed = nullptr;  // subjects to search; null: those of the database's masks
   int32_t first = 0, end = 0;        // the range to search; 0 as end: to the last
+  bool reversed = false;             // subjects read from their last letter to the first
 
   // The subjects to search from one ordinal id up to another.
   std::vector<int32_t> members(int32_t from, int32_t to) const;
   int32_t last_end() const;  // the end of the range, as a number
-  SeedSubject subject(int32_t ordinal_id) const;
+  // In the database, or in the buffer when it is reversed.
+  SeedSubject subject(int32_t ordinal_id, SeedResidues* buffer) const;
 };
 
 // What stays the same for all patterns of a search.

@@ -6,6 +6,7 @@
 #include "legacy_engine/extend/gapped_extension.h"
 #include "legacy_engine/extend/xdrop_align.h"
 #include "runtime/errors/error_post.h"
+#include "search_core/lookup/packed_bases.h"
 
 namespace quorl {
 
@@ -24,6 +25,22 @@ void quicksort_hits(std::vector<SeedSubjectHits>* subjects) {
             [](const SeedSubjectHits& a, const SeedSubjectHits& b) {
               return a.score() != b.score() ? a.score() > b.score() : a.ordinal_id > b.ordinal_id;
             });
+}
+
+SeedSubject reverseSequence(const SeedSubject& subject, bool packed, SeedResidues* buffer) {
+  const int32_t length = subject.length;
+  buffer->resize(packed ? (length + 3) / 4 : length);
+  uint8_t* residues = buffer->data();
+  if (!packed) {
+    std::reverse_copy(subject.residues, subject.residues + length, residues);
+    return {residues, length};
+  }
+  std::fill_n(residues, buffer->length(), uint8_t{0});
+  const PackedBases bases{subject.residues, length};
+  for (int32_t i = 0; i < length; ++i) {
+    residues[i / 4] |= uint8_t(bases[length - 1 - i] << (6 - 2 * (i % 4)));
+  }
+  return {residues, length};
 }
 
 void unpack_dna_seq(const SeedSubject& subject, SeedResidues* residues) {

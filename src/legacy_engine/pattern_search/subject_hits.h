@@ -39,6 +39,8 @@ struct SeedSubject {
   const uint8_t* residues;
   int32_t length;
 };
+// The subject from its last letter to the first, in a buffer.
+SeedSubject reverseSequence(const SeedSubject& subject, bool packed, SeedResidues* buffer);
 
 // Scores subjects against one occurrence in the query. Each thread has its own.
 class SeedScorer {

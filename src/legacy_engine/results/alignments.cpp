@@ -118,7 +118,10 @@ class RecordBuilder {
   SeqAlign* records() const {
     Owned<SeqId, SeqIdSetFree> ids(
         QuorlGetFirstKxofSubset(search_.database.get(), result_.subject_id));
-    if (!ids) ids.reset(QuorlGetSubjectId(search_, result_, search_.parameters.all_subject_ids));
+    if (!ids) {
+      ids.reset(QuorlGetSubjectId(search_, result_, search_.parameters.all_subject_ids,
+                                  options_.local_ids));
+    }
     ListBuilder<SeqAlignSetFree, SeqAlign> records;
     for (const SeqId& id : each(ids.get())) records.append(record(&id));
     return records.release();

@@ -17,6 +17,7 @@ struct QUORLResultHitlist;
 struct UngappedAlignmentOptions {
   bool discontinuous = false;  // an alignment for each linked set, all in one record
   bool reverse = false;        // the subject becomes the first row
+  bool local_ids = false;      // subjects by their numbers in the database
 };
 
 // A chain of new records, in the order of the results.

@@ -3,9 +3,11 @@
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/scan/id_restriction.h"
 #include "objects/definition_line.h"
+#include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
+#include "runtime/text/text.h"
 #include "search_api/hit_alignments.h"
 #include "seqdb/common_index.h"
 #include "seqdb/reader.h"
@@ -44,7 +46,7 @@ bool in_subset(const ReadDBFILE& volume, int32_t kx) {
 }  // namespace
 
 SeqId* QuorlGetSubjectId(const QuorlSearchBlk& search, const QUORLResultHitlist& result,
-                         bool all_ids) {
+                         bool all_ids, bool local_id) {
   const ReadDBFILE* database = search.database.get();
   if (!database)
     return GetTheSeqAlignID(result.subject_info ? result.subject_info->sip.get() : nullptr);
@@ -53,6 +55,13 @@ SeqId* QuorlGetSubjectId(const QuorlSearchBlk& search, const QUORLResultHitlist&
     const OwnedLines lines = definition_lines(database, result.subject_id);
     for (const QuorlDefLine& line : each(lines.get())) ids.append(GetTheSeqAlignID(line.seqid));
     if (!ids.empty()) return ids.release();
+  }
+  if (local_id) {
+    Dbtag* tag = DbtagNew();
+    tag->db = Qel_StringSave(readdb_get_filename(database));
+    tag->tag = ObjectIdNew();
+    tag->tag->id = result.subject_id;
+    return ValNodeAddPointer(nullptr, SEQID_GENERAL, tag);
   }
   return GetDatabaseSeqAlignID(database, result.subject_id);
 }

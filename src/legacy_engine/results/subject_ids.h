@@ -12,9 +12,10 @@ struct QUORLResultHitlist;
 struct ReadDBFILE;
 
 // The identifiers of a subject as alignments give them, a new chain: that of its first definition
-// line, or with `all_ids` one for each line. Never null.
+// line, or with `all_ids` one for each line. With `local_id` it is the subject's number in the
+// database, if there is one. Never null.
 SeqId* QuorlGetSubjectId(const QuorlSearchBlk& search, const QUORLResultHitlist& result,
-                         bool all_ids);
+                         bool all_ids, bool local_id = false);
 
 // The kx numbers under which the subject may be reported, as a new chain of identifiers; null when
 // the search has no restriction that names them.

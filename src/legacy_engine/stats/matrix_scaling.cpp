@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <vector>
 
 #include "legacy_engine/stats/score_block.h"
 #include "runtime/errors/error_post.h"
@@ -28,6 +29,26 @@ void QuorlScaleMatrix(_PSIInternalPssmData* matrix, const uint8_t* query, QUORL_
   if (_PSIScaleMatrix(matrix, query, block) != 0) {
     post_error("LegacyEngine", SEV_FATAL, 1, 0, kNoLambda);
   }
+}
+
+SQuorlScoreMatrix QuorlScaleMatrix(const SQuorlScoreMatrix& finer, std::span<const uint8_t> query,
+                                   QUORL_ScoreBlk* block) {
+  // The rows that the query meets, then all rows at positions of X, which have no part in lambda.
+  std::vector<uint8_t> rows(query.begin(), query.end()), letters = rows;
+  for (size_t letter = 0; letter < finer.row_count(); ++letter) {
+    rows.push_back(static_cast<uint8_t>(letter));
+    letters.push_back(kResidueX);
+  }
+  _PSIInternalPssmData positions(rows.size());
+  for (size_t i = 0; i < rows.size(); ++i) {
+    std::copy_n(finer[rows[i]], finer.column_count(), positions.scaled_pssm[i]);
+  }
+  QuorlScaleMatrix(&positions, letters.data(), block);
+  SQuorlScoreMatrix matrix(finer.row_count(), finer.column_count());
+  for (size_t letter = 0; letter < finer.row_count(); ++letter) {
+    std::copy_n(positions.pssm[query.size() + letter], finer.column_count(), matrix[letter]);
+  }
+  return matrix;
 }
 
 bool profscanScaling(_PSIInternalPssmData* matrix, const uint8_t* query, double scaling_factor,

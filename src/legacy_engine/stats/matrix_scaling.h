@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "search_core/pssm/pssm_scaling.h"
 
@@ -18,6 +19,10 @@ void posFreqsToMatrix(_PSIInternalPssmData* matrix, const uint8_t* query,
 // Fills `pssm` from `scaled_pssm` so that its lambda is the ideal one, and sets the block's first
 // position-specific parameters. A matrix that cannot have it ends the program.
 void QuorlScaleMatrix(_PSIInternalPssmData* matrix, const uint8_t* query, QUORL_ScoreBlk* block);
+// The same for a substitution matrix whose scores are kPSIScaleFactor times finer: its lambda is
+// that of a search with the query.
+SQuorlScoreMatrix QuorlScaleMatrix(const SQuorlScoreMatrix& finer, std::span<const uint8_t> query,
+                                   QUORL_ScoreBlk* block);
 
 // Fills `pssm` and turns `scaled_pssm` into scores at `scaling_factor` times its resolution; with
 // `search` so that their lambda is the ideal one. False when that can't be.

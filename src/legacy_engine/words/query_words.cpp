@@ -59,20 +59,51 @@ int16_t start_context(const QuorlSearchBlk* search, int32_t context, ProteinTabl
   return has_room ? kAdded : kNoRoom;
 }
 
-// Adds to the context that the table has taken last what scores well against its positions.
+// Adds to the context that the table has taken last what scores well against its positions from
+// `start` up to `end`. With the query's letters also its own words that score above 0.
 void QuorlNewFindWordsEx(ProteinTable* table, const SQuorlScoreMatrix& rows, int32_t start,
-                         int32_t end, int32_t threshold) {
-  table->add_position_scores(rows);
+                         int32_t end, int32_t threshold, const uint8_t* letters) {
   end = std::min(end, static_cast<int32_t>(rows.row_count()));
   const int32_t word_length = table->cells().word_length;
   std::vector<RankedRow> ranked;
   ranked.reserve(std::max(end - start, 0));
-  for (int32_t i = start; i < end; ++i) ranked.emplace_back(rows[i], kProfileLetters);
+  for (int32_t i = start; i < end; ++i) {
+    ranked.emplace_back(rows[i], letters ? kLetters : kProfileLetters);
+  }
   NeighbourWords<CellNumber> neighbours(word_length, 1 << kBits, threshold);
   for (int32_t i = start; i <= end - word_length; ++i) {
-    for (int32_t k = 0; k < word_length; ++k) neighbours.set_row(k, &ranked[i - start + k]);
-    table->add_word(i, table->add_cells(neighbours.find()));
+    CellNumber own_word = 0;
+    int32_t own_score = 0;
+    for (int32_t k = 0; k < word_length; ++k) {
+      neighbours.set_row(k, &ranked[i - start + k]);
+      if (!letters) continue;
+      own_word = static_cast<CellNumber>(own_word << kBits | letters[i + k]);
+      own_score += rows[i + k][letters[i + k]];
+    }
+    ProteinTable::Cells cells = table->add_cells(neighbours.find());
+    if (own_score > 0 && own_score < threshold) cells.end = table->add_cells({&own_word, 1}).end;
+    table->add_word(i, cells);
   }
+}
+
+// By the position-specific matrix of the score block; `as_query`: with the query's masks and words.
+int16_t find_profile_words(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t threshold,
+                           int32_t context, bool as_query) {
+  if (search && !search->score_block->pssm) return kNoRoom;
+  ProteinTable* table;
+  if (const int16_t status = start_context(search, context, &table); status != kAdded) {
+    return status;
+  }
+  const SQuorlScoreMatrix& rows = search->score_block->pssm->pssm;
+  table->add_position_scores(rows);
+  const uint8_t* letters = as_query ? search->contexts[context].query->sequence : nullptr;
+  std::vector<SSeqRange> stretches = {{start, end - 1}};
+  if (as_query) stretches = indexed_stretches(*search, context);
+  for (const SSeqRange& stretch : stretches) {
+    QuorlNewFindWordsEx(table, rows, std::max(stretch.left, start),
+                        std::min(stretch.right + 1, end), threshold, letters);
+  }
+  return kAdded;
 }
 
 }  // namespace
@@ -167,13 +198,12 @@ bool report_words(QuorlSearchBlk* search, int32_t context, int16_t status) {
 
 int16_t QuorlNewFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t threshold,
                           int32_t context) {
-  if (search && !search->score_block->pssm) return kNoRoom;
-  ProteinTable* table;
-  if (const int16_t status = start_context(search, context, &table); status != kAdded) {
-    return status;
-  }
-  QuorlNewFindWordsEx(table, search->score_block->pssm->pssm, start, end, threshold);
-  return kAdded;
+  return find_profile_words(search, start, end, threshold, context, false);
+}
+
+int16_t QuorlNewFindWords_Old(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t threshold,
+                              int32_t context) {
+  return find_profile_words(search, start, end, threshold, context, true);
 }
 
 }  // namespace quorl

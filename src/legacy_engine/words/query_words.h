@@ -24,6 +24,9 @@ int16_t QuorlFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32
 // matter which letters the query has.
 int16_t QuorlNewFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t threshold,
                           int32_t context);
+// By that matrix, too, but with masks and the query's own words, as QuorlFindWords.
+int16_t QuorlNewFindWords_Old(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t threshold,
+                              int32_t context);
 
 // Adds to the search's messages what such a result means. False when the search can't go on.
 bool report_words(QuorlSearchBlk* search, int32_t context, int16_t status);

@@ -356,6 +356,15 @@ std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
   return segments;
 }
 
+std::vector<uint8_t> seq_phase(std::span<const uint8_t> sequence, int32_t phase, int32_t period) {
+  std::vector<uint8_t> letters;
+  const auto step = static_cast<size_t>(std::max(period, 1));
+  for (size_t i = std::max(phase, 0); i < sequence.size(); i += step) {
+    letters.push_back(sequence[i]);
+  }
+  return letters;
+}
+
 int16_t SeqBufferSeg(const uint8_t* sequence, int32_t length, int32_t offset, SegParameters* params,
                      QuorlSeqLoc** locs_out, SegForm form) {
   SegParameters defaults = kSegProteinParameters;

@@ -13,7 +13,7 @@ struct SegParameters {
   int32_t window;  // trigger window
   double locut;    // entropy in bits at or below which a window starts a segment
   double hicut;    // entropy up to which the segment is extended
-  int32_t period;
+  int32_t period;  // for seq_phase: the filter itself reads every letter
   int32_t min_high_length;
   bool overlaps;      // merge overlapping segments
   int32_t max_trim;   // longest stretch that trimming removes
@@ -45,5 +45,8 @@ struct SegSegment {
 std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
                                      std::span<const uint8_t, 256> index, int alphabet_size,
                                      const SegParameters& params, SegForm form);
+
+// Every `period`-th letter from `phase` on, which may be of low complexity where the whole isn't.
+std::vector<uint8_t> seq_phase(std::span<const uint8_t> sequence, int32_t phase, int32_t period);
 
 }  // namespace quorl

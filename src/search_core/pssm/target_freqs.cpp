@@ -45,7 +45,7 @@ class LetterColumns {
 std::vector<double> _PSICalculateNormalizedSequenceWeights(const LetterColumns& columns,
                                                            const std::vector<uint32_t>& rows,
                                                            const PSIAlignedBlock& block,
-                                                           uint32_t position,
+                                                           uint32_t position, double exponent,
                                                            _PSISequenceWeights* weights) {
   RowShares shares(rows);
   bool distinct_seen = false;
@@ -66,7 +66,11 @@ std::vector<double> _PSICalculateNormalizedSequenceWeights(const LetterColumns& 
     return row_weights;
   }
   double sum = 0;
-  for (double& weight : row_weights) sum += weight /= block.right - block.left + 1;
+  for (double& weight : row_weights) {
+    weight /= block.right - block.left + 1;
+    if (exponent != 1) weight = std::pow(weight, exponent);
+    sum += weight;
+  }
   for (double& weight : row_weights) weight /= sum;
   return row_weights;
 }
@@ -168,7 +172,8 @@ _PSISequenceWeights::_PSISequenceWeights(uint32_t query_length)
       participating(query_length) {}
 
 int32_t _PSIComputeSequenceWeights(const _PSIMsa& msa, const std::vector<PSIAlignedBlock>& blocks,
-                                   bool structure_group, _PSISequenceWeights* weights) {
+                                   bool structure_group, _PSISequenceWeights* weights,
+                                   double exponent) {
   const uint32_t threshold = structure_group ? 0 : 1;  // rows that say nothing by themselves
   const LetterColumns columns(msa);
   std::vector<uint32_t> rows;
@@ -186,7 +191,8 @@ int32_t _PSIComputeSequenceWeights(const _PSIMsa& msa, const std::vector<PSIAlig
       weights->sigma[p] = weights->sigma[p - 1];
       weights->distinct_counts[p] = weights->distinct_counts[p - 1];
     } else {
-      row_weights = _PSICalculateNormalizedSequenceWeights(columns, rows, blocks[p], p, weights);
+      row_weights =
+          _PSICalculateNormalizedSequenceWeights(columns, rows, blocks[p], p, exponent, weights);
     }
     weights->participating[p] = static_cast<int32_t>(rows.size());
     for (size_t i = 0; i < rows.size(); ++i) {

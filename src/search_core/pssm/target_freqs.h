@@ -26,9 +26,11 @@ struct _PSISequenceWeights {
   std::vector<int32_t> participating;  // rows aligned
 };
 
-// Both give a PssmStatus. In a structure group the query is no member of the alignment.
+// Both give a PssmStatus. In a structure group the query is no member of the alignment. Weights are
+// raised to the exponent: above 1 rare sequences count for more, with 0 all for the same.
 int32_t _PSIComputeSequenceWeights(const _PSIMsa& msa, const std::vector<PSIAlignedBlock>& blocks,
-                                   bool structure_group, _PSISequenceWeights* weights);
+                                   bool structure_group, _PSISequenceWeights* weights,
+                                   double exponent = 1);
 // Mixes the observed frequencies with those that the score matrix leads one to expect. A pseudo
 // count of 0 chooses one for each column; `pseudo_counts` receives those used, if it isn't null.
 int32_t _PSIComputeFreqRatios(const _PSIMsa& msa, const _PSISequenceWeights& weights,

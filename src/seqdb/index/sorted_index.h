@@ -80,6 +80,8 @@ ISAMObject* ISAMObjectFree(ISAMObject* object);  // null
 
 // Builds the index file from the data file. Page size 0 is the usual one.
 int32_t ISAMMakeIndex(ISAMObject* object, int32_t page_size, uint32_t option);
+// Indexes can't be changed, only built anew: always kIsamWrongKind.
+inline int32_t ISAMUpdateDatabase(ISAMObject*) { return kIsamWrongKind; }
 inline void ISAMSetDataSorted(ISAMObject* object) { object->data_sorted = true; }
 inline void ISAMSetCheckForNonUnique(ISAMObject* object, bool check) {
   object->check_non_unique = check;

@@ -74,6 +74,27 @@ TEST_F(FeatureCopies, FollowTheAlignmentOnBothStrands) {
   EXPECT_EQ(copy(STRAND_PLUS), nullptr);
 }
 
+TEST_F(FeatureCopies, MapSingleIntervals) {
+  const Owned<SeqLoc, SeqLocSetFree> part(interval("lcl|from", 25, 60));
+  const OwnedAlign apart(make_dense({"from", "to"}, {10, 100, 33, 150}, {20, 20}));
+  Span covered;
+  const auto map = [&](const SeqAlign* align, bool one_interval) {
+    const Owned<SeqLoc, SeqLocSetFree> mapped(
+        map_one_location(part.get(), align, to_id_.get(), one_interval, &covered));
+    std::string text;
+    for (const SeqLoc& one : each(mapped.get())) {
+      text += std::to_string(SeqLocStart(&one)) + ".." + std::to_string(SeqLocStop(&one)) + " ";
+    }
+    return text;
+  };
+  EXPECT_EQ(map(apart.get(), false), "115..119 150..169 ");
+  EXPECT_EQ(covered, (Span{25, 52}));
+  EXPECT_EQ(map(apart.get(), true), "115..169 ");
+  const OwnedAlign elsewhere(make_dense({"from", "to"}, {0, 0}, {20}));
+  EXPECT_EQ(map(elsewhere.get(), false), "");
+  EXPECT_TRUE(covered.empty());
+}
+
 TEST_F(FeatureCopies, GoThroughSetsOfAlignments) {
   const OwnedAlign set(make_align(SEGS_DISC, 2, aligned(STRAND_PLUS).release()));
   const OwnedFeature source = feature(SEQFEAT_COMMENT, interval("lcl|from", 12, 15));

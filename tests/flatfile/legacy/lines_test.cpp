@@ -479,6 +479,20 @@ TEST(OlderFlatFile, JoinsSeveralBlocksOfAProteinDatabase) {
             std::string::npos);
 }
 
+TEST(OlderFlatFile, CanNameEntriesByTheirKxNumbers) {
+  const auto names = [](const std::string& id) {
+    const CollectedPosts posts;
+    const OwnedEntry entry = read_record(cat_record_with("version 2 } , kx 77 }", id));
+    Awp run(*Doz2azJobCreate(entry.get(), nullptr, nullptr, nullptr, FMT_NUCLEOTIDE, MODE_STRICT));
+    SeqToAwp(run);
+    UseKXforLocus(run);
+    const VQEntry& first = *run.entries.at(0);
+    return first.accession + "|" + first.locus + "|" + first.division;
+  };
+  EXPECT_EQ(names("version 2 } , kx 77 }"), "77|77        |MAM");
+  EXPECT_EQ(names("version 2 } }"), "          |          |MAM");
+}
+
 TEST(OlderFlatFile, TellsWhichFeaturesCanBePrinted) {
   const auto is_legal = [](const std::string& data, const std::string& more = "") {
     const CollectedPosts posts;

@@ -20,6 +20,9 @@ TEST(OlderMessages, ArePostedInTheirOrder) {
   EXPECT_EQ(QuorlErrorToString(list), "INFO: SetUp: no letters\nFATAL: 100%s wrong\n");
   EXPECT_EQ(printed([&](FILE* file) { QuorlErrorPrintExtra(&list, false, file); }),
             "UNKNOWN: SetUp: no letters\nERROR: 100%s wrong\nUNKNOWN: odd\n");
+  QuorlErrorPrinter = [](const char* line, FILE* file) { return std::fputc(*line, file); };
+  EXPECT_EQ(printed([&](FILE* file) { QuorlErrorPrintExtra(&list, false, file); }), "UEU");
+  QuorlErrorPrinter = std::fputs;
 }
 
 TEST(OlderMessages, TellOfMaskedRepeats) {

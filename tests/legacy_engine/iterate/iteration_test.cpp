@@ -72,7 +72,8 @@ struct Search : QuorlSearchBlk {
 // What the alignment says of one position, step by step.
 class PlainColumn {
  public:
-  PlainColumn(const Rows& rows, int position) : rows_(rows), position_(position) {
+  PlainColumn(const Rows& rows, int position, double weight_exponent)
+      : rows_(rows), position_(position), weight_exponent_(weight_exponent) {
     for (size_t row = 0; row < rows.size(); ++row) {
       if (rows[row][position] == '.') continue;
       taking_part_.push_back(row);
@@ -123,7 +124,7 @@ class PlainColumn {
       }
     }
     double sum = 0;
-    for (double weight : weights) sum += weight;
+    for (double& weight : weights) sum += weight = std::pow(weight, weight_exponent_);
     std::array<double, kAminoAcidCodes> freqs{};
     for (size_t i = 0; i < weights.size(); ++i) {
       freqs[protein_code(rows_[taking_part_[i]][position_])] += weights[i] / sum;
@@ -164,6 +165,7 @@ class PlainColumn {
 
   const Rows& rows_;
   const int position_;
+  const double weight_exponent_;
   int left_ = 0, right_ = 1 << 30;
   std::vector<size_t> taking_part_;
 };
@@ -178,20 +180,22 @@ TEST(ProfileOfAnAlignment, IsThatOfAPlainComputation) {
   rows[0][30] = rows[0][31] = 'X';  // masked: the position behind it is judged anew
   Search search(rows[0]);
   posSearchItems pos;
-  ASSERT_TRUE(compute_profile(&pos, &search, alignment(rows), {}));
-  for (int i = 0; i < 60; ++i) {
-    const bool masked = rows[0][i] == 'X';
-    const auto expected = PlainColumn(rows, i).target();
-    for (uint8_t letter : kOrderedResidues) {
-      EXPECT_NEAR(search.target_freqs()[i][letter], masked ? 0 : expected[letter], 1e-9)
-          << i << kZORVstdaa[letter];
-    }
-    // The scores are their logarithms.
-    const uint8_t own = protein_code(rows[0][i]);
-    const double ratio = expected[own] / QUORL_GetStandardAaProbabilities()[own];
-    if (!masked) {
-      EXPECT_NEAR(search.score_block->pssm->pssm[i][own],
-                  std::log(ratio) / search.score_block->kbp_ideal->Lambda, 1.0);
+  for (const double weight_exponent : {1.0, 2.5}) {
+    ASSERT_TRUE(compute_profile(&pos, &search, alignment(rows), {}, weight_exponent));
+    for (int i = 0; i < 60; ++i) {
+      const bool masked = rows[0][i] == 'X';
+      const auto expected = PlainColumn(rows, i, weight_exponent).target();
+      for (uint8_t letter : kOrderedResidues) {
+        EXPECT_NEAR(search.target_freqs()[i][letter], masked ? 0 : expected[letter], 1e-9)
+            << i << kZORVstdaa[letter];
+      }
+      // The scores are their logarithms.
+      const uint8_t own = protein_code(rows[0][i]);
+      const double ratio = expected[own] / QUORL_GetStandardAaProbabilities()[own];
+      if (!masked) {
+        EXPECT_NEAR(search.score_block->pssm->pssm[i][own],
+                    std::log(ratio) / search.score_block->kbp_ideal->Lambda, 1.0);
+      }
     }
   }
 }

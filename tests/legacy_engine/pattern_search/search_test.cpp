@@ -145,6 +145,30 @@ TEST_F(PatternSearch, AlignsWhatStandsAroundThePattern) {
   EXPECT_NE(text.find("2 occurrence(s) of pattern in query"), std::string::npos);
 }
 
+// What the reversed database has in reverse is found as it was.
+TEST_F(PatternSearch, ReadsSubjectsBackwards) {
+  const std::vector<SeedPattern> patterns = {{"p\n", "H-G-x(0,1)-[AY]-C", {}}};
+  const std::string expected = segments(run(patterns).alignments[0].get());
+  std::string letters = "MKWVTFISLLFLFSSAYHGACRGVFRRDAHKSEVAHRFKDLGEE";
+  std::ranges::reverse(letters);
+  write("in.fa", ">near\n" + letters + "\n");
+  auto data = SDMOptionsNew({.input = "in.fa", .base_name = "reversed", .parse_ids = true});
+  FastaToQuorlDB(&*data);
+  search.database.reset(readdb_new("reversed", true));
+  EXPECT_FALSE(run(patterns).alignments[0]);
+  options.reverse_subjects = true;
+  const SeedEngineResult result = run(patterns);
+  ASSERT_TRUE(result.alignments[0]);
+  EXPECT_EQ(segments(result.alignments[0].get()), expected);
+}
+
+TEST(SeedSubjects, AreReversedWhetherPackedOrNot) {
+  const uint8_t packed[] = {0b00011011, 0b01100000};  // ACGT CG
+  SeedResidues buffer, bases;
+  unpack_dna_seq(reverseSequence({packed, 6}, true, &buffer), &bases);
+  EXPECT_EQ(std::vector(bases.data(), bases.data() + 6), (std::vector<uint8_t>{2, 1, 3, 2, 1, 0}));
+}
+
 TEST_F(PatternSearch, ResultsDontDependOnTheNumberOfThreads) {
   const SeedEngineResult one = run({{"p\n", "H-x(1,4)-C", {}}, {"q\n", "F-R-R", {}}});
   const std::string report = text;

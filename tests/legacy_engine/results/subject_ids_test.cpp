@@ -46,6 +46,12 @@ TEST_F(SubsetNames, AreThoseOfItsDefinitionLines) {
   EXPECT_EQ(first(), "");
 }
 
+TEST_F(SubsetNames, CanBeTheNumberInTheDatabase) {
+  open(4, {{"lcl|x", "a"}});
+  const Owned<SeqId, SeqIdSetFree> id(QuorlGetSubjectId(search_, {}, false, true));
+  EXPECT_EQ(seqid_text(id.get(), SEQID_TEXT_FASTA_LONG), "gnl|db|0");
+}
+
 TEST_F(SubsetNames, ComeFromTheCommonIndexForOlderVolumes) {
   const std::vector<SmallLine> lines = {
       {"kx|1", "a"}, {"kx|2", "b"}, {"kx|3", "c"}, {"lcl|x", "d"}, {"kx|4", "e"}};

@@ -175,6 +175,34 @@ TEST(LegacyGapCosts, OfNucleotidesTakeNoMultiples) {
                 "Any values more stringent than 5 and 5 are supported\n"}));
 }
 
+// The matrix becomes what a profile that only has its rows would become.
+TEST(ScaledMatrix, HasTheIdealLambdaForTheQuery) {
+  Blosum62 block;
+  const auto query = codes("MKWVTFISLLFLFSSAYSRGVFRRDAHKSEVAHRFKDLGEENFKALVLIAFAQYLQQCPFEDHV");
+  block.kbp_psi = block.kbp_gap_psi = block.kbp_gap_std = block.kbp_std;
+  block.kbp_gap_std[0].K = 0.041;
+  block.kbp_ideal = QuorlKarlinBlkStandardCalcEx(block);
+  SQuorlScoreMatrix finer(28, 28);
+  for (int row = 0; row < 28; ++row) {
+    for (int letter = 0; letter < 28; ++letter) {
+      const int32_t score = block.matrix[row][letter];
+      finer[row][letter] = score == kScoreMin ? kScoreMin : 600 * score;  // three times too high
+    }
+  }
+  const SQuorlScoreMatrix scaled = QuorlScaleMatrix(finer, query, &block);
+  EXPECT_NEAR(block.kbp_psi[0].Lambda, block.kbp_ideal->Lambda, 0.02);
+  _PSIInternalPssmData profile(query.size());
+  for (size_t i = 0; i < query.size(); ++i) {
+    std::copy_n(finer[query[i]], 28, profile.scaled_pssm[i]);
+  }
+  QuorlScaleMatrix(&profile, query.data(), &block);
+  for (size_t i = 0; i < query.size(); ++i) {
+    EXPECT_TRUE(std::equal(scaled[query[i]], scaled[query[i]] + 28, profile.pssm[i])) << i;
+  }
+  const uint8_t absent = protein_code('N');  // also letters that the query doesn't have
+  EXPECT_NEAR(scaled[absent][absent], 6, 1);
+}
+
 TEST(PatternStatistics, ExistForSomeMatricesAndGapCosts) {
   const Quorl_KarlinBlk block = fillCandLambda("BLOSUM62", 11, 1);
   EXPECT_EQ(block.paramC, 0.5);

@@ -17,6 +17,7 @@ struct Rules {
   int32_t xdrop = 16;
   int32_t cutoff = 25;
   bool by_position = false;
+  bool as_query = false;  // by position, but with masks and the query's own words
   bool first_pass = false;
 };
 
@@ -58,7 +59,7 @@ class PlainFinder {
   int32_t times_found(int32_t q, int32_t s) const {
     const int32_t first = 1 - rules_.word_size;
     int32_t sum = 0;
-    bool equal = !rules_.by_position;
+    bool equal = !rules_.by_position || rules_.as_query;
     bool allowed = !search_.contexts[context_].lookup_masked || search_.all_words;
     for (const SSeqRange& range : search_.contexts[context_].indexed) {
       allowed = allowed || (range.left <= q + first && q <= range.right);
@@ -170,8 +171,10 @@ void index(QuorlSearchBlk* search, const Rules& rules) {
   search->current_finder = search->first_pass_finder.get();
   for (int32_t i = 0; i <= search->last_context; ++i) {
     const int32_t length = search->contexts[i].query->length;
-    rules.by_position ? QuorlNewFindWords(search, 0, length, rules.threshold, i)
-                      : QuorlFindWords(search, 0, length, rules.threshold, i);
+    const auto find_words = !rules.by_position ? QuorlFindWords
+                            : rules.as_query   ? QuorlNewFindWords_Old
+                                               : QuorlNewFindWords;
+    find_words(search, 0, length, rules.threshold, i);
   }
   EXPECT_TRUE(lookup_position_aux_destruct(search->current_finder->lookup.get()));
 }
@@ -201,6 +204,18 @@ Letters related_subject(RandomLetters* random, const std::vector<Letters>& queri
   return subject;
 }
 
+// A profile of the first query, whose scores differ a little from those of the matrix.
+void add_profile(QuorlSearchBlk* search, RandomLetters* random) {
+  const QUORL_SequenceBlk& query = *search->contexts[0].query;
+  SQuorlScoreMatrix& rows = search->score_block->pssm.emplace(query.length + 1).pssm;
+  for (int32_t i = 0; i < query.length; ++i) {
+    for (int32_t letter = 0; letter < kAminoAcidCodes; ++letter) {
+      const int32_t score = search->score_block->matrix[query.sequence[i]][letter];
+      rows[i][letter] = std::max(score, -100) + random->below(3) - 1;
+    }
+  }
+}
+
 struct Case {
   const char* name;
   std::vector<int32_t> lengths;  // of the contexts
@@ -216,15 +231,7 @@ TEST_P(LegacyProteinFinder, FindsWhatThePlainRulesFind) {
   std::vector<Letters> queries;
   for (const int32_t length : lengths) queries.push_back(random.sequence(length));
   const auto search = make_search(queries.size() == 1 ? kLegacyQuorlp : kLegacyQuorlx, queries);
-  if (rules.by_position) {
-    SQuorlScoreMatrix& rows = search->score_block->pssm.emplace(lengths[0] + 1).pssm;
-    for (int32_t i = 0; i < lengths[0]; ++i) {
-      for (int32_t letter = 0; letter < kAminoAcidCodes; ++letter) {
-        const int32_t score = search->score_block->matrix[queries[0][i]][letter];
-        rows[i][letter] = std::max(score, -100) + random.below(3) - 1;
-      }
-    }
-  }
+  if (rules.by_position) add_profile(search.get(), &random);
   index(search.get(), rules);
   for (int32_t round = 0; round < 60; ++round) {
     SCOPED_TRACE(round);
@@ -292,9 +299,12 @@ TEST(LegacyQueryWords, LieInTheIndexedStretches) {
   const auto search = make_search(kLegacyQuorlp, queries);
   search->contexts[0].lookup_masked = true;
   search->contexts[0].indexed = {{0, 50}, {60, 61}, {90, 199}};
-  const Rules rules;
-  index(search.get(), rules);
-  expect_same_as_plain(search.get(), rules, queries[0]);
+  add_profile(search.get(), &random);
+  for (const Rules& rules :
+       {Rules{}, Rules{.threshold = 14, .by_position = true, .as_query = true}}) {
+    index(search.get(), rules);
+    expect_same_as_plain(search.get(), rules, queries[0]);
+  }
 }
 
 TEST(LegacyQueryWords, TellWhenThereAreNone) {

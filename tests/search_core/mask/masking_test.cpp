@@ -201,6 +201,19 @@ TEST(Seg, FindsStretchesOfLowComplexity) {
   EXPECT_TRUE(seg(gapped, kSegProteinParameters).empty());
 }
 
+TEST(Seg, FindsInOnePhaseWhatTheWholeHides) {
+  std::string protein = "MKTAYIAKQRQISFVKSHFSRQLEERLGLIEVQAPILSRVGDGTQDNLWDWERVMGDGERQFSTLKSTV";
+  for (size_t i = 1; i < protein.size(); i += 3) protein[i] = "AST"[i / 3 % 3];
+  EXPECT_TRUE(seg(protein, kSegProteinParameters).empty());
+  const auto phase = [&](int32_t start) {
+    const std::vector<uint8_t> letters =
+        seq_phase({reinterpret_cast<const uint8_t*>(protein.data()), protein.size()}, start, 3);
+    return seg(std::string(letters.begin(), letters.end()), kSegProteinParameters);
+  };
+  EXPECT_EQ(phase(1), (Ranges{{0, 22}}));
+  EXPECT_TRUE(phase(2).empty());
+}
+
 // The filter by its definition: every window's entropy, and every part of a segment, from scratch.
 void plain_seg(const std::string& letters, int32_t offset, const SegParameters& params,
                Ranges* ranges) {
