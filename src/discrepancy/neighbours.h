@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -16,12 +17,15 @@ namespace quorl {
 class NearbyFeatures {
  public:
   explicit NearbyFeatures(std::span<const FeatureIndexContext> features) : features_(features) {
-    int32_t reach = INT32_MIN;
+    ends_.assign(2 * count_, INT32_MAX);
     for (size_t i = 0; i < features.size(); ++i) {
-      is_odd_.push_back(lies_anywhere(features[i]));
-      if (is_odd_[i]) odd_.push_back(i);
-      reaches_.push_back(reach = std::max(reach, features[i].right));
+      if (lies_anywhere(features[i])) {
+        odd_.push_back(i);
+      } else {
+        ends_[count_ + i] = features[i].right;
+      }
     }
+    for (size_t i = count_ - 1; i > 0; --i) ends_[i] = std::max(ends_[2 * i], ends_[2 * i + 1]);
   }
 
   const FeatureIndexContext& operator[](size_t place) const { return features_[place]; }
@@ -33,15 +37,14 @@ class NearbyFeatures {
       for (size_t i = start; i < features_.size(); ++i) visit(i);
       return;
     }
-    const size_t first =
-        size_t(std::lower_bound(reaches_.begin(), reaches_.end(), to.left) - reaches_.begin());
-    size_t place = std::max(start, first);
-    auto odd = std::lower_bound(odd_.begin(), odd_.end(), start);
-    for (; odd != odd_.end() && *odd < place; ++odd) visit(*odd);
-    for (; place < features_.size() && features_[place].left <= to.right; ++place) {
-      if (features_[place].right >= to.left || is_odd_[place]) visit(place);
+    size_t place = next_reaching(start, to.left);
+    while (place < features_.size() && features_[place].left <= to.right) {
+      visit(place);
+      place = next_reaching(place + 1, to.left);
     }
-    for (odd = std::lower_bound(odd, odd_.end(), place); odd != odd_.end(); ++odd) visit(*odd);
+    for (auto odd = std::lower_bound(odd_.begin(), odd_.end(), place); odd != odd_.end(); ++odd) {
+      visit(*odd);
+    }
   }
 
  private:
@@ -51,9 +54,23 @@ class NearbyFeatures {
     return std::any_of(ends.begin(), ends.end(),
                        [&](int32_t end) { return end < at.left || end > at.right; });
   }
+  // The first place from this one on whose feature ends at `left` or behind it, or is odd; the
+  // number of features when there is none.
+  size_t next_reaching(size_t place, int32_t left) const {
+    size_t node = count_ + place;
+    while (ends_[node] < left) {  // on to the next subtree
+      while (node % 2 == 1) node /= 2;
+      ++node;
+    }
+    while (node < count_) node = ends_[2 * node] < left ? 2 * node + 1 : 2 * node;
+    return node - count_;
+  }
+
   std::span<const FeatureIndexContext> features_;
-  std::vector<int32_t> reaches_;  // the rightmost end up to here
-  std::vector<bool> is_odd_;
+  // A tree of the rightmost ends, with the root at 1 and the features from `count_` on. Behind them
+  // there is at least one leaf that reaches everything.
+  const size_t count_ = std::bit_ceil(features_.size() + 1);
+  std::vector<int32_t> ends_;
   std::vector<size_t> odd_;
 };
 

@@ -56,6 +56,27 @@ Bioseq* coding_sequence_of(Bioseq* protein) {
   return coding_region ? BioseqFindFromSeqLoc(coding_region->location) : nullptr;
 }
 
+std::vector<FeatureIndexContext> features_near(Bioseq* sequence, const SeqLoc* stretch,
+                                               uint8_t type) {
+  if (!stretch) return features_on(sequence, type).list();
+  std::vector<FeatureIndexContext> found;
+  bool types[UINT8_MAX + 1] = {};
+  types[type] = true;
+  const auto keep = [](SeqFeat*, FeatureIndexContext* at) {
+    static_cast<std::vector<FeatureIndexContext>*>(at->user_data)->push_back(*at);
+    return true;
+  };
+  SeqMgrExploreFeatures(sequence, &found, keep, stretch, type ? types : nullptr, nullptr);
+  return found;
+}
+
+Owned<SeqLoc, SeqLocFree> stretch_of(const Bioseq* sequence, int32_t from, int32_t to) {
+  return Owned<SeqLoc, SeqLocFree>(
+      sequence->topology == TOPOLOGY_CIRCULAR
+          ? nullptr
+          : SeqLocIntNew(from, to, STRAND_PLUS, SeqIdFindBest(sequence->id, 0)));
+}
+
 FoundItem<BioSource> source_of(Bioseq* sequence) {
   if (auto source = first_descriptor<BioSource>(sequence, DESCR_SOURCE)) return source;
   FeatureIndexContext context = {};

@@ -69,6 +69,13 @@ FoundItem<BioSource> source_of(Bioseq* sequence);
 
 Bioseq* coding_sequence_of(Bioseq* protein);  // that its coding region lies on; null for none
 
+// The features of a type (SEQFEAT_..., 0 for any) that touch a stretch, or all for null, in
+// position order.
+std::vector<FeatureIndexContext> features_near(Bioseq* sequence, const SeqLoc* stretch,
+                                               uint8_t type);
+// Null on a circle: there a feature can have parts beyond its own ends.
+Owned<SeqLoc, SeqLocFree> stretch_of(const Bioseq* sequence, int32_t from, int32_t to);
+
 const SeqId* segment_id(const SeqLoc* segment);  // of its sequence, or of the first; may be null
 // Where a segment ends in the whole. The lengths of a damaged record can add up to any number.
 int32_t segment_end(const SegmentIndexContext& segment);

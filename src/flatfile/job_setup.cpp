@@ -22,6 +22,7 @@
 #include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/residues/sequence_parts.h"
 
 namespace quorl {
 
@@ -298,6 +299,7 @@ OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* loca
   set_options(*job, options, kinds);
   if (job->mode == FLATMODE_RELEASE && kinds.lacks_version) return nullptr;
   const EntityInUse in_use(job->entity_id);
+  const RememberedParts parts(job->entity_id);
   add_features(*job, options, kinds, top);
   lock_far_sequences(*job, options.locks, top, location);
   job->multi_interval_genes = FindMultiIntervalGenes(top);

@@ -76,7 +76,17 @@ DESCRIBE_WITH(
     ALTERNATIVE(seq, by_functions<Bioseq, BioseqAsnRead, BioseqAsnWrite, BioseqFree>),
     ALTERNATIVE(set, by_functions<BioseqSet, BioseqSetAsnRead, BioseqSetAsnWrite, BioseqSetFree>))
 NEW_FUNCTION(SeqEntry)
-FUNCTIONS(SeqEntry, SeqEntry, kSeqEntry)
+SeqEntry* SeqEntryFree(SeqEntry* entry) {
+  kSeqEntry.free_one(entry);
+  return nullptr;
+}
+SeqEntry* SeqEntryAsnRead(AsnIo* in, AsnType* type) {
+  const ReadingRecord reading;
+  return static_cast<SeqEntry*>(kSeqEntry.read_new(in, type));
+}
+bool SeqEntryAsnWrite(const SeqEntry* entry, AsnIo* out, AsnType* type) {
+  return kSeqEntry.write_one(entry, out, type);
+}
 
 NEW_FUNCTION(BioseqSet)
 BioseqSet* BioseqSetFree(BioseqSet* set) {
@@ -128,6 +138,7 @@ bool read_member_entries(AsnIo* in, AsnType* type, SeqEntry** members, uint16_t 
 }
 
 BioseqSet* BioseqSetAsnRead(AsnIo* in, AsnType* type) {
+  const ReadingRecord reading;
   if (auto* selection = in ? option_of<SetSelection>(in, kSetOptions, kFindOne) : nullptr) {
     return read_selected_set(in, type, *selection);
   }

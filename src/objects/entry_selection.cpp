@@ -179,6 +179,7 @@ SeqEntry* SeqEntryAsnGet(AsnIo* in, AsnType* type, SeqId* wanted, int16_t retcod
   AsnIoOptionNew(in, kSetOptions, kFindOne, {&set}, nullptr);
   AsnIoOptionNew(in, kSequenceOptions, kFindOne, {&sequence}, nullptr);
   const bool had_failed = in->failed;
+  const ReadingRecord reading;
   SeqEntry* entry = SeqEntryAsnRead(in, type);
   AsnIoOptionFree(in, kSetOptions, kFindOne);
   AsnIoOptionFree(in, kSequenceOptions, kFindOne);

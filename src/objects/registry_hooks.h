@@ -72,4 +72,14 @@ bool SeqMgrAdd(uint16_t type, void* data);
 bool SeqMgrDelete(uint16_t type, void* data);
 bool SeqMgrSeqEntry(uint16_t type, void* data, ValNode* entry);  // `entry` wraps the record
 
+// While a thread reads a record, the sequences in it are its own: others would miss what is still
+// to come, and a damaged record is freed again.
+class ReadingRecord {
+ public:
+  ReadingRecord();
+  ~ReadingRecord();
+  ReadingRecord(const ReadingRecord&) = delete;
+  ReadingRecord& operator=(const ReadingRecord&) = delete;
+};
+
 }  // namespace quorl

@@ -19,6 +19,10 @@ namespace {
 
 thread_local RecordRef scope_record;  // what the scope's entry wraps
 
+// The record that the thread is reading.
+thread_local int32_t levels_being_read = 0;
+thread_local std::vector<RecordRef> sequences_read;  // those of its sequences that are finished
+
 void reverse_upper(char* begin, char* end) {
   std::reverse(begin, end);
   std::transform(begin, end, begin, to_upper);
@@ -75,9 +79,9 @@ auto with_search_form(const SeqId* id, Use use) {
 
 void SeqMgrAddIndexElement(ObjMgr& manager, Registered* sequence, const SeqId* id) {
   auto& [key, holders] = *manager.index.try_emplace(key_of(id)).first;
-  if (std::ranges::find(holders, sequence) != holders.end()) return;
-  holders.push_back(sequence);
-  sequence->keys.push_back(&key);
+  const auto is_key = [&key](const auto& place) { return place.key == &key; };
+  if (std::ranges::any_of(sequence->keys, is_key)) return;
+  sequence->keys.push_back({&key, holders.insert(holders.end(), sequence)});
 }
 
 void add_keys(ObjMgr& manager, Registered* sequence) {
@@ -102,27 +106,29 @@ void add_keys(ObjMgr& manager, Registered* sequence) {
 }
 
 void wait_for_index(ObjMgr& manager, Registered* sequence, std::thread::id builder) {
-  sequence->waiting_place = manager.waiting.insert(manager.waiting.end(), sequence);
+  RecordList& list = manager.waiting[builder];
+  sequence->waiting_place = list.insert(list.end(), sequence);
   sequence->waits_for_index = true;
   sequence->builder = builder;
 }
 
 void stop_waiting(ObjMgr& manager, Registered* sequence) {
   if (std::exchange(sequence->waits_for_index, false)) {
-    manager.waiting.erase(sequence->waiting_place);
+    manager.waiting[sequence->builder].erase(sequence->waiting_place);
   }
 }
 
 // Puts new sequences into the index. One that is still being built is left to its own thread, and
 // one without identifiers waits on.
 void index_waiting(ObjMgr& manager) {
-  const auto self = std::this_thread::get_id();
-  for (auto place = manager.waiting.begin(); place != manager.waiting.end();) {
-    Registered* sequence = *place++;
-    const bool others = sequence->builder != std::thread::id() && sequence->builder != self;
-    if (others || !static_cast<Bioseq*>(sequence->dataptr)->id) continue;
-    stop_waiting(manager, sequence);
-    add_keys(manager, sequence);
+  for (const std::thread::id builder : {std::thread::id(), std::this_thread::get_id()}) {
+    RecordList& list = manager.waiting[builder];
+    for (auto place = list.begin(); place != list.end();) {
+      Registered* sequence = *place++;
+      if (!static_cast<Bioseq*>(sequence->dataptr)->id) continue;
+      stop_waiting(manager, sequence);
+      add_keys(manager, sequence);
+    }
   }
 }
 
@@ -134,6 +140,11 @@ void finish(ObjMgr& manager, Registered* sequence) {
   } else {
     add_keys(manager, sequence);
   }
+}
+
+void finish_new(ObjMgr& manager, Registered* record) {
+  const bool complete = record->waits_for_index && static_cast<Bioseq*>(record->dataptr)->id;
+  if (complete) finish(manager, record);
 }
 
 bool is_inside(ObjMgr& manager, const Registered* record, const RecordRef& scope) {
@@ -205,9 +216,9 @@ void leave_index(ObjMgr& manager, Registered* sequence) {
   const auto rest = std::remove_if(std::begin(manager.recent), std::end(manager.recent),
                                    [=](const auto& answer) { return answer.sequence == sequence; });
   std::fill(rest, std::end(manager.recent), ObjMgr::Answer{});
-  for (const std::string* key : std::exchange(sequence->keys, {})) {
+  for (const auto& [key, holder] : std::exchange(sequence->keys, {})) {
     const auto entry = manager.index.find(*key);
-    std::erase(entry->second, sequence);
+    entry->second.erase(holder);
     if (entry->second.empty()) manager.index.erase(entry);
   }
 }
@@ -267,9 +278,21 @@ bool SeqMgrSeqEntry(uint16_t, void* data, SeqEntry* entry) {
   const Hold manager;
   if (!ObjMgrSetChoice(OBJ_SEQENTRY, entry, data)) return false;
   Registered* record = ObjMgrLookup(manager, data);
-  const bool complete = record->waits_for_index && static_cast<Bioseq*>(data)->id;
-  if (complete) finish(manager, record);
+  if (levels_being_read == 0) {
+    finish_new(manager, record);
+  } else if (record->waits_for_index) {
+    sequences_read.emplace_back(record);
+  }
   return true;
+}
+
+ReadingRecord::ReadingRecord() { ++levels_being_read; }
+ReadingRecord::~ReadingRecord() {
+  if (--levels_being_read > 0 || sequences_read.empty()) return;
+  const Hold manager;
+  for (const RecordRef& sequence : std::exchange(sequences_read, {})) {
+    if (Registered* record = ObjMgrLookup(manager, sequence)) finish_new(manager, record);
+  }
 }
 
 bool SeqMgrAddToBioseqIndex(Bioseq* sequence) {
@@ -290,7 +313,9 @@ bool SeqMgrDeleteFromBioseqIndex(Bioseq* sequence) {
 
 bool SeqMgrClearBioseqIndex() {
   const Hold manager;
-  while (!manager->waiting.empty()) stop_waiting(manager, manager->waiting.front());
+  for (auto& [builder, list] : manager->waiting) {
+    while (!list.empty()) stop_waiting(manager, list.front());
+  }
   for (const auto& [key, holders] : manager->index) {
     for (Registered* sequence : holders) sequence->keys.clear();
   }

@@ -1,7 +1,8 @@
 // Finding the loaded sequence that an identifier names.
 //
 // A sequence can be found by its own thread as soon as it has identifiers, and by other threads
-// once it is finished: wrapped in its entry (SeqMgrSeqEntry), added here, or found by its thread.
+// once it is finished: wrapped in its entry (SeqMgrSeqEntry) and no part of a record that is still
+// being read, added here, or found by its thread.
 //
 // The functions that only find a sequence don't keep it. Its identifiers, length and type can be
 // read until its record is freed; whoever needs more while other threads use the cache locks it

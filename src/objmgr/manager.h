@@ -27,8 +27,12 @@ struct Registered : ObjMgrData {
   // The list of the load cache that a loaded record is in.
   RecordList* cached_in = nullptr;
   RecordList::iterator cache_place;
-  // Of a sequence: the texts under which the index has it, or its place among those that wait.
-  std::vector<const std::string*> keys;
+  // Of a sequence: where the index has it, or its place among those that wait.
+  struct IndexPlace {
+    const std::string* key;
+    RecordList::iterator holder;
+  };
+  std::vector<IndexPlace> keys;
   bool waits_for_index = false;
   RecordList::iterator waiting_place;
   std::thread::id builder;  // only this thread may look at it yet; none when it is finished
@@ -81,8 +85,8 @@ struct ObjMgr {
     Registered* sequence = nullptr;
     RecordRef scope;
   };
-  std::unordered_map<std::string, std::vector<Registered*>> index;  // the first to be found first
-  RecordList waiting;                                               // not yet in the index
+  std::unordered_map<std::string, RecordList> index;        // the first to be found first
+  std::unordered_map<std::thread::id, RecordList> waiting;  // not yet in the index, by builder
   Answer recent[3];
   int32_t indexing_held = 0;
 

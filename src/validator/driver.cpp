@@ -25,6 +25,7 @@
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/far_sequences.h"
+#include "seqaccess/residues/sequence_parts.h"
 #include "validator/alignments/checks.h"
 #include "validator/cross_checks.h"
 #include "validator/features/feature.h"
@@ -406,6 +407,7 @@ bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
   if (Qel_GetAppProperty("ValidateExons")) state->validateExons = true;
   note_record_kind(state, first, &tally);
 
+  const RememberedParts parts(entity);
   set_spelling_state(state);
   int32_t sums[SEV_FATAL + 1] = {};
   bool is_first = true;

@@ -257,9 +257,14 @@ bool LocationIsFar(const SeqLoc* location) {
 bool NoFetchFunctions() { return !ObjMgrProcFindNext(nullptr, OMPROC_FETCH, 0, 0, nullptr); }
 
 bool cannot_be_read(ValidStruct* state, const SeqLoc* location) {
-  if (!NoFetchFunctions() || !LocationIsFar(location)) return false;
-  state->farFetchFailure = true;
-  return true;
+  if (!NoFetchFunctions()) return false;
+  for (const SeqLoc& part : parts_of(location)) {
+    // What can't be fetched stays far.
+    const auto [known, is_new] = state->is_far.try_emplace(BioseqFind(SeqLocId(&part)), false);
+    if (is_new || !known->first) known->second = LocationIsFar(&part);
+    if (known->second) return state->farFetchFailure = true;
+  }
+  return false;
 }
 
 }  // namespace quorl

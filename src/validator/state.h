@@ -74,7 +74,7 @@ struct ValidEntryState : ObjectAtHand {
   FeatureSelection rrnaIndex, trnaIndex;  // of the sequence at hand
   std::unordered_map<const SeqFeat*, FeatureScratch> scratch;
   std::unordered_map<const SeqDescr*, std::string> publication_labels;
-  std::unordered_map<const Bioseq*, bool> is_organelle;
+  std::unordered_map<const Bioseq*, bool> is_organelle, is_far;
 };
 
 struct ValidStruct : ValidEntryState {

@@ -199,7 +199,7 @@ TEST_F(FetchedSequences, MemoryComesFirstThenTheProcedureRegisteredLast) {
   EXPECT_EQ(lock(6), nullptr);
   SeqMgrSetFetchOnLock(true);
 
-  static int asked;
+  static std::atomic<int> asked;
   asked = 0;
   ObjMgrProcLoad(
       OMPROC_FETCH, "Later", "Later", OBJ_SEQID, 0, OBJ_BIOSEQ, 0, nullptr,

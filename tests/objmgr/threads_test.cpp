@@ -1,12 +1,16 @@
 // Many threads with the same records.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
+#include <string>
 #include <thread>
 #include <vector>
 
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/load_cache.h"
+#include "runtime/asn/stream.h"
 #include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
 #include "tests/objmgr/numbered_source.h"
@@ -80,6 +84,54 @@ TEST(ObjectManagerThreads, GetTheirRecordsWhileOthersEmptyTheCache) {
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(wrong, 0);
   ObjMgrFreeCache(kAllLoaded);
+}
+
+// Gives the text of a record line by line. Before each, another thread looks for a sequence in it.
+struct WatchedText {
+  std::string text;
+  size_t given = 0;
+  int looks = 0, found = 0;
+
+  static int64_t read(void* data, void* buffer, size_t size) {
+    auto& self = *static_cast<WatchedText*>(data);
+    self.look();
+    const size_t end = std::min(self.text.find('\n', self.given), self.text.size() - 1) + 1;
+    const size_t count = std::min(size, end - self.given);
+    self.text.copy(static_cast<char*>(buffer), count, self.given);
+    self.given += count;
+    return int64_t(count);
+  }
+  void look() {
+    std::thread([this] {
+      ++looks;
+      found += BioseqFindCore(parse_id("lcl|first").get()) != nullptr;
+    }).join();
+  }
+};
+
+TEST(ObjectManagerThreads, SeeARecordOnlyWhenItIsWhole) {
+  SeqEntryLoad();
+  ErrSetMessageLevel(SEV_MAX);
+  const int16_t fatal_level = ErrSetFatalLevel(SEV_MAX);
+  const std::string record =
+      "Seq-entry ::= set { seq-set {\n"
+      "seq { id { local str \"first\" } , inst { repr virtual , mol dna , length 9 } } ,\n"
+      "set { seq-set {\n"
+      "seq { id { local str \"second\" } , inst { repr virtual , mol dna , length 9 } } } } } ,\n"
+      "annot {\n"
+      "{ data ftable { { data comment NULL , location whole local str \"first\" } } } } }\n";
+  for (const bool is_damaged : {false, true}) {
+    WatchedText input{is_damaged ? record.substr(0, record.size() - 9) : record};
+    AsnIo* in = AsnIoNew(kAsnText | kAsnInput, nullptr, &input, WatchedText::read, nullptr);
+    const OwnedEntry entry(SeqEntryAsnRead(in, nullptr));
+    AsnIoFree(in, false);
+    EXPECT_EQ(entry == nullptr, is_damaged);
+    EXPECT_GE(input.looks, 6) << "the text is read as it comes";
+    EXPECT_EQ(input.found, 0);
+    input.look();
+    EXPECT_EQ(input.found, is_damaged ? 0 : 1);
+  }
+  ErrSetFatalLevel(fatal_level);
 }
 
 }  // namespace

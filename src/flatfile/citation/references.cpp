@@ -1,6 +1,7 @@
 #include "flatfile/citation/references.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "flatfile/blocks.h"
@@ -138,7 +139,9 @@ class Collector {
                                if (!is_there(item)) add_whole(publication, item);
                              });
     if (coding_region) {
-      for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_PUB)) {
+      const bool is_placed = from < to;  // not when the index has left it out
+      const auto range = is_placed ? stretch_of(sequence, from, to) : nullptr;
+      for (const FeatureIndexContext& at : features_near(sequence, range.get(), SEQFEAT_PUB)) {
         if (SeqLocAinB(at.feature->location, coding_region) < 0) continue;
         add_whole(*record_of<Pubdesc>(at.feature->data), item_of(at));
       }
@@ -147,7 +150,8 @@ class Collector {
       if (!at.annot_desc->data.pointer_value) continue;
       add_whole(*record_of<Pubdesc>(at.annot_desc), {at.entity_id, OBJ_ANNOTDESC, at.item_id});
     }
-    for (const FeatureIndexContext& at : features_on(work_.parent, SEQFEAT_PUB)) {
+    const auto range = job.location ? nullptr : stretch_of(work_.parent, from, to);
+    for (const FeatureIndexContext& at : features_near(work_.parent, range.get(), SEQFEAT_PUB)) {
       const bool is_shown =
           job.location ? meets_stretch(at, job.location.get()) : meets_range(at, from, to);
       if (is_shown) add_feature(target, *at.feature, at);
@@ -158,16 +162,14 @@ class Collector {
   bool empty() const { return references_.empty(); }
 
  private:
-  bool is_there(const ItemRef& item) const {
-    return std::any_of(references_.begin(), references_.end(),
-                       [&](const auto& other) { return other->item == item; });
-  }
+  bool is_there(const ItemRef& item) const { return items_.contains(item); }
 
   FFRefBlock* add(const Pubdesc& publication, const ItemRef& item) {
     auto reference = AddPub(work_, publication);
     const bool has_number = reference && (reference->facts.lmid || reference->facts.phuid);
     if (!reference || (work_.job.format == FLAT_TABLE && !has_number)) return nullptr;
     reference->item = item;
+    items_.insert(item);
     references_.push_back(std::move(reference));
     return references_.back().get();
   }
@@ -188,6 +190,7 @@ class Collector {
 
   FFWork& work_;
   References references_;
+  std::set<ItemRef> items_;  // that they are made from
 };
 
 int compare_numbers(int64_t a, int64_t b) { return a < b ? -1 : a > b; }

@@ -21,6 +21,15 @@ bool IsTildeEOL(std::string_view text, size_t at) {
   return end >= text.size() || text[end] != '/';
 }
 
+size_t find_address(std::string_view text) {
+  constexpr std::string_view kStart = "http";
+  for (size_t at = text.find(kStart); at != text.npos; at = text.find(kStart, at + 1)) {
+    const std::string_view rest = text.substr(at + kStart.size());
+    if (rest.starts_with("://") || rest.starts_with("s://")) return at;
+  }
+  return text.size();
+}
+
 size_t FindUrlEnding(std::string_view text, size_t start) {
   size_t end = start;
   while (end < text.size() && std::string_view("\t\n\r \"(").find(text[end]) == text.npos &&
@@ -44,7 +53,7 @@ bool CommentHasSuspiciousHtml(std::string_view text) {
 void AddCommentWithURLlinks(FFString& to, std::string_view text) {
   const bool has_links = !CommentHasSuspiciousHtml(text);
   while (!text.empty()) {
-    const size_t start = std::min({text.find("http://"), text.find("https://"), text.size()});
+    const size_t start = find_address(text);
     to.FFAddOneString(text.substr(0, start), Tildes::classic, Quotes::to_apostrophes);
     const size_t end = FindUrlEnding(text, start);
     const std::string_view address = text.substr(start, end - start);

@@ -373,7 +373,9 @@ void Collector::collect() {
   if (order == FarFeatures::far_first) collect_components();
   if (order != FarFeatures::far_first || !has_real_feature_) {
     const SeqLoc* shown = work_.location();
-    explore(work_.parent, shown, shown && SeqLocStrand(shown) == STRAND_MINUS);
+    const bool is_part = !shown && (from_ > 0 || to_ < last_position(work_.parent));
+    const auto part = is_part ? stretch_of(work_.parent, from_, to_) : nullptr;
+    explore(work_.parent, part ? part.get() : shown, shown && SeqLocStrand(shown) == STRAND_MINUS);
   }
   if (work_.job.format == FLAT_PELGRITH && work_.parent->mol == MOL_AA) collect_for_protein();
   if (order == FarFeatures::both || (order == FarFeatures::near_first && !has_real_feature_)) {

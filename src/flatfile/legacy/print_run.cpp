@@ -18,6 +18,7 @@
 #include "runtime/text/text.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/location_text.h"
+#include "seqaccess/residues/sequence_parts.h"
 
 namespace quorl {
 
@@ -60,6 +61,7 @@ class Report {
       : hold_(job),
         run(job),
         in_use_(job.entity_id),
+        parts_(job.entity_id),
         markup_(run.format == FMT_GENOME_REPORT),
         top_(top_entry(job)) {
     Qel_Message(kMessageErrorNotice,
@@ -130,6 +132,7 @@ class Report {
 
  private:
   EntityInUse in_use_;
+  RememberedParts parts_;
   MarkupReport markup_;
   SeqEntry* top_;
   std::vector<Pap> paragraphs_;

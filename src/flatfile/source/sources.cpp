@@ -1,6 +1,7 @@
 #include "flatfile/source/sources.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -77,21 +78,21 @@ class Collector {
 
  private:
   // The parts of a sequence have the sources of the whole, too.
-  bool has(const ItemRef& item) const {
-    return std::ranges::any_of(sources_, [&](const auto& other) { return other->item == item; });
-  }
+  bool has(const ItemRef& item) const { return items_.contains(item); }
   OwnedLocation place_of_descriptor(Bioseq* target, const Bioseq* sequence) const;
   FFSourceBlock& AddSource(const BioSource& source, const char* comment, const ItemRef& item);
   void add_feature(Bioseq* target, const SeqFeat& feature, const FeatureIndexContext& context);
 
   FFWork& work_;
   Sources sources_;
+  std::set<ItemRef> items_;  // that they are made from
 };
 
 FFSourceBlock& Collector::AddSource(const BioSource& source, const char* comment,
                                     const ItemRef& item) {
   auto block = std::make_unique<FFSourceBlock>();
   block->item = item;
+  items_.insert(item);
   block->is_focus = source.is_focus;
   block->is_synthetic = is_synthetic(source);
   block->identity = identity_of(source, comment);
@@ -159,7 +160,8 @@ void Collector::GetSourcesOnBioseq(Bioseq* target, Bioseq* sequence, int32_t fro
                                });
   }
   if (work_.contig && !work_.contig_sources) return;
-  for (const FeatureIndexContext& at : features_on(work_.parent, SEQFEAT_BIOSRC)) {
+  const OwnedLocation range = stretch_of(work_.parent, from, to);
+  for (const FeatureIndexContext& at : features_near(work_.parent, range.get(), SEQFEAT_BIOSRC)) {
     const SeqFeat& feature = *at.feature;
     const int32_t stop = at.interval_count > 0 ? at.intervals[2 * at.interval_count - 1] : -1;
     if (stop < from || stop > to || !feature.data.value.pointer_value || has(item_of(at))) continue;

@@ -15,9 +15,9 @@ size_t line_break(std::string_view text, size_t from, size_t skip, size_t width)
   const size_t first = std::min(from + skip, full);
   const std::string_view line = text.substr(first, full - first);
   size_t found = full;
-  if (const size_t blank = text.substr(0, full + 1).rfind(' ');
-      blank != std::string_view::npos && blank >= first) {
-    found = blank;
+  if (const size_t blank = text.substr(first, full + 1 - first).rfind(' ');
+      blank != std::string_view::npos) {
+    found = first + blank;
   } else if (const size_t comma = line.rfind(','); comma != std::string_view::npos) {
     found = first + comma + 1;
   } else if (const size_t hyphen = line.rfind('-'); hyphen != std::string_view::npos) {

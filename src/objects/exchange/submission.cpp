@@ -89,6 +89,7 @@ SeqSubmit* SeqSubmitFree(SeqSubmit* submission) {
   return nullptr;
 }
 SeqSubmit* SeqSubmitAsnRead(AsnIo* in, AsnType* type) {
+  const ReadingRecord reading;
   return static_cast<SeqSubmit*>(kSeqSubmit.read_new(in, type));
 }
 bool SeqSubmitAsnWrite(const SeqSubmit* submission, AsnIo* out, AsnType* type) {

@@ -266,6 +266,9 @@ Bioseq* SeqMgrGetParentOfPart(Bioseq* part, SegmentIndexContext* context);
 // is named by its record or by identifiers.
 int32_t SeqMgrMapPartToSegmentedBioseq(Bioseq* segmented, int32_t position, const Bioseq* part,
                                        const SeqId* part_ids);
+// The segments on sequences that may be built of others: all else that lies on a segmented sequence
+// is found by the next function. Null when that can't be said.
+const std::vector<SegmentIndexContext>* deep_segments(Bioseq* segmented);
 // The first segment with bases from..to (in any order) of a part; false for none.
 bool GenomePartToSegmentMap(Bioseq* segmented, const Bioseq* part, int32_t from, int32_t to,
                             SegmentIndexContext* context);

@@ -2,6 +2,7 @@
 // folder; others see it through objmgr/features/index.h.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -94,6 +95,10 @@ struct BioseqIndexBlock {
   Bioseq* segmented_parent = nullptr;  // of a part
   std::vector<IndexedSegment> segments;
   std::vector<const IndexedSegment*> segments_by_id;
+  // Those on sequences that may be built of others. Holds, like the lists above, once the flag is
+  // set; not for segments that are no plain stretches.
+  std::vector<SegmentIndexContext> deep_segments;
+  std::atomic<bool> knows_segments = false;
 
   // Of the whole entity, in its top record's block.
   std::vector<IndexedDescriptor> descriptors;  // by number

@@ -154,6 +154,29 @@ void IndexBuilder::add_segment(BioseqIndexBlock* block, const SeqLoc* location, 
                              .item_id = item_id});
 }
 
+// Does a segment lie on a loaded sequence that isn't built of others?
+bool is_plain(const IndexedSegment& segment) {
+  const Bioseq* part = BioseqFindCore(SeqLocId(segment.location.get()));
+  if (!part || part->repr == REPR_DELTA || sequence_segments(part)) return false;
+  return std::ranges::any_of(
+      each(part->id), [&](const SeqId& id) { return reversed_id_key(&id) == segment.id_key; });
+}
+
+void find_deep_segments(BioseqIndexBlock* block) {
+  if (block->bioseq->repr != REPR_SEG) return;
+  int64_t stretches = 0;
+  for (const SeqLoc& segment : each(sequence_segments(block->bioseq))) {
+    if (segment.choice == SEQLOC_NULL) continue;
+    if (segment.choice != SEQLOC_INT && segment.choice != SEQLOC_WHOLE) return;
+    ++stretches;
+  }
+  if (stretches != std::ssize(block->segments)) return;  // some have no length
+  for (const IndexedSegment& segment : block->segments) {
+    if (!is_plain(segment)) block->deep_segments.push_back(context_of(segment, *block));
+  }
+  block->knows_segments = true;
+}
+
 // Within a segmented set the segmented sequence comes first, then the set of its parts.
 void IndexBuilder::IndexSegmentedParts(SeqEntry* entry, bool among_parts, Bioseq** segmented) {
   if (!entry->data.pointer_value) return;
@@ -176,6 +199,7 @@ void IndexBuilder::IndexSegmentedParts(SeqEntry* entry, bool among_parts, Bioseq
   std::ranges::stable_sort(block->segments_by_id, {}, [](const IndexedSegment* segment) {
     return std::pair(std::string_view(segment->id_key), segment->offset);
   });
+  find_deep_segments(block);
 }
 
 // ---- Features, descriptors and alignments

@@ -77,6 +77,11 @@ int32_t SeqMgrMapPartToSegmentedBioseq(Bioseq* segmented, int32_t position, cons
          (segment->strand == STRAND_MINUS ? segment->to - position : position - segment->from);
 }
 
+const std::vector<SegmentIndexContext>* deep_segments(Bioseq* segmented) {
+  const BioseqIndexBlock* block = index_block(segmented);
+  return block && block->knows_segments ? &block->deep_segments : nullptr;
+}
+
 bool GenomePartToSegmentMap(Bioseq* segmented, const Bioseq* part, int32_t from, int32_t to,
                             SegmentIndexContext* context) {
   clear_context(context);

@@ -7,6 +7,7 @@
 
 #include "objects/entry.h"
 #include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/entries.h"
@@ -43,6 +44,22 @@ SeqFeat* next_in(ItemsOf items_of, Bioseq* sequence, const SeqFeat* previous, ui
     if (matches(item, type, subtype)) return hand_out(item, *block, int32_t(place) + 1, context);
   }
   return nullptr;
+}
+
+// Of a type whose features the index keeps together; 0 for others.
+uint8_t only_subtype(uint8_t type) {
+  switch (type) {
+    case SEQFEAT_GENE:
+      return FEATDEF_GENE;
+    case SEQFEAT_CDREGION:
+      return FEATDEF_CDS;
+    case SEQFEAT_PUB:
+      return FEATDEF_PUB;
+    case SEQFEAT_BIOSRC:
+      return FEATDEF_BIOSRC;
+    default:
+      return 0;
+  }
 }
 
 bool lets_pass(const bool* filter, uint8_t value) { return !filter || filter[value]; }
@@ -192,10 +209,20 @@ struct BioseqExplorer {
 
 SeqFeat* SeqMgrGetNextFeature(Bioseq* sequence, const SeqFeat* previous, uint8_t type,
                               uint8_t subtype, FeatureIndexContext* context) {
-  const auto by_position = [](const BioseqIndexBlock& block) -> const IndexedFeatures& {
-    return block.features_by_position.items;
-  };
-  return next_in(by_position, sequence, previous, type, subtype, context);
+  const BioseqIndexBlock* block = begin_or_go_on(sequence, !previous, context);
+  if (!block) return nullptr;
+  const FeatureSelection* kept = kept_selection(*block, subtype ? subtype : only_subtype(type));
+  const IndexedFeatures& items = (kept ? *kept : block->features_by_position).items;
+  auto place = size_t(context->position);
+  if (kept) {
+    const auto is_passed = [&](const auto* item) { return item->position < context->position; };
+    place = size_t(std::ranges::partition_point(items, is_passed) - items.begin());
+  }
+  for (; place < items.size(); ++place) {
+    const IndexedFeature& item = *items[place];
+    if (matches(item, type, subtype)) return hand_out(item, *block, item.position + 1, context);
+  }
+  return nullptr;
 }
 SeqFeat* SeqMgrGetNextFeatureByLabel(Bioseq* sequence, const SeqFeat* previous, uint8_t type,
                                      uint8_t subtype, FeatureIndexContext* context) {

@@ -167,7 +167,11 @@ Walk GatherWalk::visit(const WalkedItem& item) {
   if (item.item == context_.target_sequence && !sequence_is_on_target_) return Walk::end;
   if (passed) {
     fill_context(item);
-    if (!callback_(&context_)) return Walk::end;
+    const bool goes_on = callback_(&context_);
+    // The callback has taken them over.
+    context_.mapped_location = nullptr;
+    context_.extra_locations.clear();
+    if (!goes_on) return Walk::end;
   }
   switch (item.type) {
     case OBJ_SEQFEAT:

@@ -70,10 +70,8 @@ uint8_t subtype_of(uint16_t type, const void* item) {
     case OBJ_SEQANNOT:
       return static_cast<const SeqAnnot*>(item)->type;
     case OBJ_SEQFEAT:
-    case OBJ_BIOSEQ_MAPFEAT: {
-      auto* feature = static_cast<const SeqFeat*>(item);
-      return feature->index.subtype ? feature->index.subtype : FindFeatDefType(feature);
-    }
+    case OBJ_BIOSEQ_MAPFEAT:
+      return FindFeatDefType(static_cast<const SeqFeat*>(item));
     case OBJ_SEQALIGN:
     case OBJ_SEQHIST_ALIGN:
       return static_cast<const SeqAlign*>(item)->type;

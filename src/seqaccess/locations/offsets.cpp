@@ -158,18 +158,38 @@ struct Entered {
   }
 };
 
-// The feature index knows the pieces of a delta sequence.
-PlaceInBioseq place_in_delta(const LocationPoint& point, Bioseq* sequence) {
+// The feature index knows the pieces of a delta sequence, and most segments.
+PlaceInBioseq place_by_index(const LocationPoint& point, Bioseq* sequence) {
   SegmentIndexContext piece = {};
   const auto lies_on = [&](const Bioseq* part) {
-    return GenomePartToSegmentMap(sequence, part, point.position, point.position, &piece);
+    if (GenomePartToSegmentMap(sequence, part, point.position, point.position, &piece)) return true;
+    // Of a segment that is a whole sequence, a damaged location may run over the end.
+    return sequence->repr == REPR_SEG &&
+           GenomePartToSegmentMap(sequence, part, 0, INT32_MAX, &piece) &&
+           piece.location->choice == SEQLOC_WHOLE;
   };
   // Only what is loaded is known by other identifiers than this one.
   Bioseq named = {};
   named.id = point.id;
   if (!lies_on(&named) && !lies_on(BioseqFindCore(point.id))) return {};
   const bool minus = piece.strand == STRAND_MINUS;
-  return {piece.offset + (minus ? piece.to - point.position : point.position - piece.from), minus};
+  const int64_t passed = minus ? piece.to - point.position : point.position - piece.from;
+  return {as_offset(piece.offset + passed), minus};
+}
+
+PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence, const Entered* outer);
+
+// For a point on a sequence that the segment's own is built of. The segment begins at the offset.
+PlaceInBioseq place_within(const LocationPoint& point, const SeqLoc* segment, int64_t offset,
+                           const Entered& entered) {
+  const FoundSequence inner(SeqLocId(segment));
+  if (!inner.get()) return {};
+  const PlaceInBioseq within = place_in_sequence(point, inner.get(), &entered);
+  const int32_t start = SeqLocStart(segment), stop = SeqLocStop(segment);
+  if (within.offset < start || within.offset > stop || within.offset < 0) return {};
+  const bool minus = SeqLocStrand(segment) == STRAND_MINUS;
+  return {as_offset(offset + (minus ? stop - within.offset : within.offset - start)),
+          within.turned != minus};
 }
 
 PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence,
@@ -178,8 +198,16 @@ PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence,
   const Entered entered{sequence, outer, outer ? outer->depth + 1 : 0};
   if (entered.depth > kMaxSequenceDepth) return {};
   if (SeqIdIn(point.id, sequence->id)) return {point.position, false};
-  if (sequence->repr == REPR_DELTA) return place_in_delta(point, sequence);
+  if (sequence->repr == REPR_DELTA) return place_by_index(point, sequence);
   if (!sequence_segments(sequence)) return {};
+  if (const auto* deep = deep_segments(sequence)) {
+    PlaceInBioseq place = place_by_index(point, sequence);
+    for (const SegmentIndexContext& segment : *deep) {
+      if (place.offset >= 0) break;
+      place = place_within(point, segment.location, segment.offset, entered);
+    }
+    return place;
+  }
 
   const SeqLoc segments = segments_of(sequence);
   const FoundSequence own(point.id);
@@ -188,16 +216,8 @@ PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence,
 
   int64_t offset = 0;
   for (const SeqLoc& part : parts_of(&segments)) {
-    const FoundSequence inner(SeqLocId(&part));
-    if (inner.get()) {
-      const PlaceInBioseq within = place_in_sequence(point, inner.get(), &entered);
-      const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
-      if (within.offset >= start && within.offset <= stop && within.offset >= 0) {
-        const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
-        return {as_offset(offset + (minus ? stop - within.offset : within.offset - start)),
-                within.turned != minus};
-      }
-    }
+    const PlaceInBioseq place = place_within(point, &part, offset, entered);
+    if (place.offset >= 0) return place;
     offset += std::max(SeqLocLen(&part), 0);
   }
   return {};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <unordered_map>
 #include <vector>
 
 #include "objects/forward.h"
@@ -23,5 +24,27 @@ struct SequencePart {
 // between them are there, too.
 std::vector<SequencePart> parts_in_range(const Bioseq* sequence, int32_t start, int32_t stop,
                                          bool backwards);
+
+// While it lives, the calling thread remembers where the parts of a record's sequences begin. Else
+// each read looks at all parts before its own. The record must stay as it is.
+class RememberedParts {
+ public:
+  explicit RememberedParts(uint16_t entity);
+  ~RememberedParts();
+  RememberedParts(const RememberedParts&) = delete;
+  RememberedParts& operator=(const RememberedParts&) = delete;
+
+  // Of a chain of parts: one that begins at a position of the sequence or before, and where.
+  struct Start {
+    int64_t offset;
+    const ValNode* part;
+  };
+  static Start start_before(const Bioseq* sequence, const ValNode* chain, int32_t position);
+
+ private:
+  const uint16_t entity_;
+  RememberedParts* const outer_;
+  std::unordered_map<const Bioseq*, std::vector<Start>> starts_;
+};
 
 }  // namespace quorl

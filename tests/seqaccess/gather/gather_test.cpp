@@ -231,6 +231,28 @@ TEST_F(Gathering, ATargetSelectsAndMeasures) {
   EXPECT_EQ(ObjMgrFindByData(ObjMgrGet(), set_)->lockcnt, 0);
 }
 
+TEST_F(Gathering, ARewrittenLocationIsHandedOverOnce) {
+  auto* feature = static_cast<SeqFeat*>(sequences_[1]->annot->data);
+  feature->cit = ValNodeAddPointer(nullptr, PUB_GEN, ValNodeAddInt(nullptr, PUB_PHUID, 7));
+  const OwnedLocation target(interval("lcl|b", 0, 99));
+  GatherParams params{};
+  params.target = target.get();
+  params.feats_on_location = params.map_features = true;
+  const OwnedId new_id = parse_id("lcl|new");
+  params.new_id = new_id.get();
+  std::string holders;
+  GatherEntity(
+      entity_, &holders,
+      [](GatherItemContext* context) {
+        if (!context->mapped_location) return true;
+        *static_cast<std::string*>(context->user_data) += name(context->this_type, 0);
+        SeqLocFree(context->mapped_location);
+        return true;
+      },
+      &params);
+  EXPECT_EQ(holders, "feat0");
+}
+
 // An alignment of "b" with itself, in one segment.
 SeqAlign* self_alignment() {
   DenseSeg* segment = DenseSegNew();

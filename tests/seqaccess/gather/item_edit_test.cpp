@@ -7,7 +7,9 @@
 #include "objects/citation/publication.h"
 #include "objects/descriptor.h"
 #include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
 #include "objmgr/entries.h"
+#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
 #include "objmgr/selection.h"
 #include "runtime/errors/error_post.h"
@@ -163,6 +165,23 @@ TEST_F(ItemEdit, ReplacingKeepsThePlaceAndTheAddress) {
   EXPECT_EQ(kept->length, 3);
   EXPECT_EQ(BioseqFindCore(parse_id("lcl|other").get()), kept);
   EXPECT_EQ(BioseqFindCore(parse_id("lcl|edited").get()), nullptr);
+}
+
+TEST_F(ItemEdit, AFeatureThatBecomesAnotherKindIsFoundAsSuch) {
+  attach(OBJ_BIOSEQ, 1, OBJ_SEQFEAT, feature("a"));
+  SeqMgrIndexFeatures(entity_, nullptr);
+  SeqFeat* coding = feature("b");
+  SeqFeatDataFree(&coding->data);
+  coding->data.choice = SEQFEAT_CDREGION;
+  coding->data.value.pointer_value = CdRegionNew();
+  ObjMgrProcControl control = request(OBJ_SEQFEAT, 1);
+  control.output_itemtype = OBJ_SEQFEAT;
+  control.output_data = coding;
+  ASSERT_TRUE(ReplaceDataForProc(&control, false));
+  SeqMgrIndexFeatures(entity_, nullptr);
+  FeatureIndexContext at;
+  EXPECT_TRUE(SeqMgrGetNextFeature(sequence(), nullptr, 0, FEATDEF_CDS, &at));
+  EXPECT_EQ(at.feature_type, SEQFEAT_CDREGION);
 }
 
 TEST_F(ItemEdit, CopiesAreTheCallers) {

@@ -23,6 +23,7 @@
 #include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/gather/loc_remap.h"
 #include "seqaccess/ids/loaded_ids.h"
+#include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -308,7 +309,14 @@ void each_feature_on(Bioseq* sequence,
   // The index knows the features of parts as those of the whole segmented sequence.
   Bioseq* const whole = SeqMgrGetParentOfPart(sequence, nullptr);
   const OwnedLocation part(whole ? whole_location(SeqIdFindBest(sequence->id, 0)) : nullptr);
-  for (FeatureIndexContext at : features_on(whole ? whole : sequence)) {
+  OwnedLocation stretch;  // of the whole, that it is used for
+  if (whole) {
+    const auto all = stretch_of(sequence, 0, sequence->length - 1);
+    const OwnedLocation used(TrimLocInSegment(whole, all.get(), nullptr, nullptr));
+    const auto place = merged_parts(whole, used.get(), nullptr, {.single = true});
+    if (!place.empty()) stretch = stretch_of(whole, place[0].from, place[0].to);
+  }
+  for (FeatureIndexContext at : features_near(whole ? whole : sequence, stretch.get(), 0)) {
     if (whole) {
       MappedSpan span;
       if (!SeqLocOffset(part.get(), at.feature->location, &span, 0)) continue;
