@@ -95,6 +95,12 @@ int32_t SeqCoordToAlignCoord(int32_t position, const SeqId* id, const SeqAlign* 
   return -1;
 }
 
+int32_t first_column(const SeqId* id, const SeqAlign* aligns) {
+  if (!aligns) return -1;
+  const Row row(*aligns, id);
+  return row.is_found() ? SeqCoordToAlignCoord(row.position(0) - row.is_minus(), id, aligns) : -1;
+}
+
 int32_t AlignCoordToSeqCoord(int32_t column, const SeqId* id, const SeqAlign* aligns,
                              const SeqLoc* locations) {
   if (column == COORD_BEHIND) return COORD_BEHIND;

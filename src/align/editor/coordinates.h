@@ -21,6 +21,7 @@ int32_t chkloc(const SeqId* id, int32_t position, const SeqLoc* locations, int32
 // behind it: a place for new letters. Each alignment of the chain moves the next by `offset` more.
 int32_t SeqCoordToAlignCoord(int32_t position, const SeqId* id, const SeqAlign* aligns,
                              int32_t offset = 0, bool accept_end = false);
+int32_t first_column(const SeqId* id, const SeqAlign* aligns);  // of the sequence; -1 for none
 // The position in a column; in a gap, and behind the last column, that of the next residue. Where
 // the row doesn't begin with a residue its first gap has none: -1. Of locations that are given, the
 // first one on the sequence limits the answer.

@@ -44,6 +44,21 @@ bool is_samess_ses(const SelStruct& selected, const SelEdStruct& piece) {
   return selected.itemtype == piece.item_type && is_item(piece, selected.entityID, selected.itemID);
 }
 
+void SelEdStructCpy(const SelEdStruct& piece, SelEdStruct* copy) {
+  const SeqLoc* region = piece.region.get();
+  copy->entity_id = piece.entity_id;
+  copy->item_type = piece.item_type;
+  copy->item_id = piece.item_id;
+  copy->region.reset(region ? interval_over(region, SeqLocId(region)) : nullptr);
+  copy->data.reset();
+}
+
+SelEdStruct SelEdStructDup(const SelEdStruct& piece) {
+  SelEdStruct copy;
+  SelEdStructCpy(piece, &copy);
+  return copy;
+}
+
 SelEdStruct ss_to_ses(const SelStruct& selected) {
   SelEdStruct piece;
   piece.entity_id = selected.entityID;

@@ -30,6 +30,11 @@ using EditedItems = std::vector<EditedItem>;
 bool is_sameses(const SelEdStruct& a, const SelEdStruct& b);
 bool is_samess_ses(const SelStruct& selected, const SelEdStruct& piece);
 
+// Copies the item and its region over another piece, which keeps its label, or into a new one. The
+// data stays with its owner.
+void SelEdStructCpy(const SelEdStruct& piece, SelEdStruct* copy);
+SelEdStruct SelEdStructDup(const SelEdStruct& piece);
+
 // A selected item as a piece, its region on the kx number of the sequence where that has one.
 SelEdStruct ss_to_ses(const SelStruct& selected);
 SelStruct* ses_to_ss(const SelEdStruct& piece);  // new, the caller's

@@ -22,6 +22,7 @@ struct ItemNumbers {
   uint16_t entity;
   uint32_t item_id;
   uint16_t item_type;
+  bool operator==(const ItemNumbers&) const = default;
 };
 inline constexpr uint8_t kAnyNumber = 255;
 bool is_sameId(const ItemNumbers& item, const ItemNumbers& wanted);

@@ -15,4 +15,7 @@ struct Enzyme {
 // the file can't be opened.
 std::vector<Enzyme> make_enzyme_list(const char* path);
 
+// Does a letter of a sequence fit one of a site? One of them may stand for several bases.
+bool check_match(char base, char letter);
+
 }  // namespace quorl

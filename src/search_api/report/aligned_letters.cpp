@@ -111,11 +111,6 @@ int16_t genetic_code(Bioseq* sequence) {
   return name && name->gcode ? name->gcode : int16_t{1};
 }
 
-int16_t frame_of(const AlignedRow& row, int32_t sequence_length) {
-  if (row.strand != STRAND_MINUS) return int16_t(row.from % 3 + 1);
-  return int16_t(-((sequence_length - row.to - 1) % 3 + 1));
-}
-
 // The letters of one row, stretch after stretch.
 class RowReader {
  public:
@@ -326,6 +321,11 @@ AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to) {
     if (is_nucleotide(sequence->mol)) row.strand = STRAND_PLUS;
   }
   return row;
+}
+
+int16_t frame_of(const AlignedRow& row, int32_t sequence_length) {
+  if (row.strand != STRAND_MINUS) return int16_t(row.from % 3 + 1);
+  return int16_t(-((sequence_length - row.to - 1) % 3 + 1));
 }
 
 AlignedRow translated_row(Bioseq* sequence, int32_t from, int32_t to, int16_t frame) {

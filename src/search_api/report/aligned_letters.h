@@ -107,6 +107,8 @@ std::optional<HitExtremes> hit_extremes(const SeqAlign* align);
 // A stretch of a sequence by itself, read forwards and untranslated; without letters when the
 // sequence can't be had.
 AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to);
+// The frame of a translated stretch that begins with a whole codon.
+int16_t frame_of(const AlignedRow& row, int32_t sequence_length);
 // All whole codons of a frame (as in AlignedRow) within from..to, translated.
 AlignedRow translated_row(Bioseq* sequence, int32_t from, int32_t to, int16_t frame);
 

@@ -1,7 +1,5 @@
 #include "search_api/report/alignment_summary.h"
 
-#include <string_view>
-
 #include "objects/alignment.h"
 #include "runtime/record.h"
 #include "search_api/report/subject_pruning.h"
@@ -29,23 +27,6 @@ TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix,
     position += a != '-';
   }
   return sum;
-}
-
-std::vector<Mismatch> CollectMismatchForAlign(const AlignedPair& pair) {
-  const AlignedRow& master = pair.master;
-  const int32_t step = (master.translated() ? 3 : 1) * (master.reversed() ? -1 : 1);
-  int32_t position = master.reversed() ? master.to : master.from;
-  std::vector<Mismatch> mismatches;
-  for (size_t i = 0; i < master.letters.size(); ++i) {
-    const char letter = pair.target.letters[i];
-    if (master.letters[i] == '-') continue;
-    if (letter != '-' && letter != master.letters[i]) {
-      const bool is_base = std::string_view("ACGT").find(letter) != std::string_view::npos;
-      mismatches.push_back({position, !pair.is_protein && !is_base});
-    }
-    position += step;
-  }
-  return mismatches;
 }
 
 Score* find_score_in_align(const SeqAlign* align) {

@@ -22,13 +22,6 @@ struct TxAlignSum {
 TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix,
                          const PositionScores* profile = nullptr);
 
-// Where the target has another letter than the master.
-struct Mismatch {
-  int32_t position;   // on the master
-  bool is_ambiguous;  // a code for several bases, which may be the same after all
-};
-std::vector<Mismatch> CollectMismatchForAlign(const AlignedPair& pair);
-
 // The scores of an alignment's first hit.
 Score* find_score_in_align(const SeqAlign* align);
 

@@ -98,6 +98,20 @@ uint32_t alignment_options(int32_t view) {
   return options;
 }
 
+uint32_t GetTxAlignOptionValue(int32_t old_view, bool* compress, bool* has_pairs,
+                               bool* has_end_numbers) {
+  constexpr uint32_t kWide = kAnchored | kRuler | kStrandMarks;
+  constexpr uint32_t kFlat = kAnchored | kFlatInsertions | kCompress | kEndNumbers;
+  constexpr uint32_t kPairs = kShowMatches | kTranslatedPairs | kQuerySubjectLabels | kEndNumbers;
+  constexpr uint32_t kOptions[] = {kWide | kShowIdentities, kWide, kFlat | kShowIdentities, kFlat,
+                                   kPairs};
+  const bool is_known = old_view >= 1 && old_view <= 5;
+  const uint32_t options = kOptions[is_known ? old_view - 1 : 0];
+  if (options == kPairs) *compress = *has_pairs = true;
+  if (options & kEndNumbers) *has_end_numbers = true;
+  return *compress ? options | kCompress : options;
+}
+
 void print_alignments(SeqAlign* aligns, const AlignmentText& text, std::FILE* file) {
   if (text.subjects <= 0) return;
   const QuorlPruneSapStruct shown = QuorlPruneHitsFromSeqAlign(aligns, text.subjects);

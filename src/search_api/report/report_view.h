@@ -55,6 +55,10 @@ class SubjectAccess {
 void write_alignments(SeqAlign* aligns, uint8_t search_type, AsnIo* stream);
 
 uint32_t alignment_options(int32_t view);  // ReportOption
+// The same for the numbers that views had before: 1 to 4 are anchored, 5 has pairs, others are
+// taken for 1. Sets those of the flags that go with the view; `compress` may be set before.
+uint32_t GetTxAlignOptionValue(int32_t old_view, bool* compress, bool* has_pairs,
+                               bool* has_end_numbers);
 
 // The alignments of a query with its first subjects, in a text view.
 struct AlignmentText {

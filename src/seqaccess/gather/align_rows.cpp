@@ -268,6 +268,7 @@ void RowList::record(int row, SeqId* id, uint8_t kind, const Piece& piece,
   if (reversed) strand = strand == STRAND_MINUS ? STRAND_PLUS : STRAND_MINUS;
   if (size_t(row) >= rows_.size()) rows_.resize(size_t(row) + 1);
   AlignData*& data = rows_[size_t(row)];
+  if (!data && !id) return;  // a gap that names no sequence can't begin a row
   if (!data) {
     data = *tail_ = new_record<AlignData>();
     tail_ = &data->next;

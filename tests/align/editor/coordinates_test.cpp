@@ -28,6 +28,12 @@ TEST(EditorCoordinates, PositionsAndColumnsBelongTogether) {
     EXPECT_EQ(SeqCoordToAlignCoord(position, a.get(), align.get()), column) << position;
   }
   EXPECT_EQ(SeqCoordToAlignCoord(109, a.get(), align.get(), 0, true), 12);
+  const OwnedAlign late(make_dense({"a", "b"}, {-1, 8, 9, 4}, {3, 4},
+                                   {STRAND_PLUS, STRAND_MINUS, STRAND_PLUS, STRAND_MINUS}));
+  const OwnedCompact compact(SeqAlignDenseSegToBoolSeg(late.get()));
+  EXPECT_EQ(first_column(a.get(), compact.get()), 3);
+  EXPECT_EQ(first_column(b.get(), compact.get()), 0);
+  EXPECT_EQ(first_column(c.get(), compact.get()), -1);
   EXPECT_EQ(AlignCoordToSeqCoord(6, a.get(), align.get(), nullptr), 105);  // behind the gap
   EXPECT_EQ(AlignCoordToSeqCoord(12, a.get(), align.get(), nullptr), 109);
   EXPECT_EQ(AlignCoordToSeqCoord2(9, a.get(), align.get(), nullptr), 106);

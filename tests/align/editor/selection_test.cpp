@@ -178,6 +178,27 @@ TEST(EditorSelection, ItemsAreCopiedOverOthers) {
   EXPECT_EQ(SelStructDup(without_region), nullptr);
 }
 
+TEST(EditorSelection, PiecesAreCopiedWithoutTheirData) {
+  SelEdStruct piece;
+  piece.entity_id = 1;
+  piece.item_id = 2;
+  piece.item_type = OBJ_SEQFEAT;
+  piece.region.reset(interval("lcl|a", 10, 19, STRAND_MINUS));
+  piece.data = std::make_shared<int>(5);
+  SelEdStruct copy = SelEdStructDup(piece);
+  EXPECT_TRUE(is_sameses(copy, piece));
+  EXPECT_NE(copy.region, piece.region);
+  EXPECT_EQ(SeqLocCompare(copy.region.get(), piece.region.get()), SEQLOC_COMP_EQUAL);
+  EXPECT_EQ(SeqLocStrand(copy.region.get()), STRAND_MINUS);
+  EXPECT_EQ(copy.data, nullptr);
+
+  copy.label = "own";
+  piece.region.reset();
+  SelEdStructCpy(piece, &copy);
+  EXPECT_EQ(copy.region, nullptr);
+  EXPECT_EQ(copy.label, "own");
+}
+
 int beeps = 0;
 
 TEST(EditorSelection, PatternMatchesAreSteppedThrough) {

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "objects/descriptor.h"
+#include "search_api/maps/enzymes.h"
 #include "search_api/maps/map_lines.h"
 #include "search_api/maps/map_records.h"
+#include "search_api/maps/numbered_items.h"
 #include "search_api/maps/replaced_stretch.h"
 #include "search_api/maps/restriction_map.h"
 #include "seqaccess/locations/location_parts.h"
@@ -49,6 +51,35 @@ TEST(RestrictionMap, FragmentsMayLieOverTheOrigin) {
   EXPECT_EQ(plain->choice, SEQLOC_INT);
   EXPECT_EQ(SeqLocStop(plain.get()), 99);
   EXPECT_EQ(make_range(5, 100, 100, id.get()), nullptr);
+}
+
+TEST(RestrictionMap, SitesMayHaveAmbiguousLetters) {
+  const struct {
+    char base;
+    const char* fitting;
+  } rows[] = {{'A', "ADHMNRVW"}, {'T', "TBDHKNWY"}, {'B', "BGTC"}, {'N', "NAGTC"}, {'-', "-"}};
+  for (const auto& [base, fitting] : rows) {
+    for (const char letter : std::string_view("ABCDGHKMNRSTVWY-")) {
+      const bool fits = std::string_view(fitting).find(letter) != std::string_view::npos;
+      EXPECT_EQ(check_match(base, letter), fits) << base << letter;
+    }
+  }
+}
+
+// The index of features goes, too: it would still lead to one that is freed.
+TEST(NumberedItems, AreTakenOutOfTheirRecord) {
+  AnnotatedRecord record(100);
+  for (const char* locus : {"catA", "catB", "catC"}) record.gene(on_dna(0, 25), locus);
+  record.index();
+  SeqFeat* const last = get_bsp_feat(record.dna, 2);
+  ASSERT_NE(last, nullptr);
+  EXPECT_TRUE(DelNthFeat(record.dna, 1));
+  EXPECT_EQ(get_bsp_feat(record.dna, 1), last);
+  EXPECT_FALSE(DelNthFeat(record.dna, 2));
+  EXPECT_EQ(SeqMgrFeaturesAreIndexed(record.entity()), 0);
+  EXPECT_TRUE(DelNthFeat(record.dna, 0));
+  EXPECT_EQ(get_bsp_feat(record.dna), last);
+  EXPECT_FALSE(DeleteNthAlign(record.dna, 0));
 }
 
 TEST(ReplacedStretch, KeepsTheNumbersOfBothEnds) {

@@ -14,10 +14,10 @@
 #include "runtime/lists/value_node.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/mask_locations.h"
-#include "search_api/report/alignment_summary.h"
 #include "search_api/report/display/annotation_marks.h"
 #include "search_api/report/display/frameshift_trace.h"
 #include "search_api/report/report_options.h"
+#include "search_api/report/report_view.h"
 #include "search_core/engine/residue_codes.h"
 #include "tests/seqaccess/records.h"
 
@@ -688,19 +688,24 @@ TEST(AlignmentText, AProfileTellsWhichLettersMatch) {
   EXPECT_EQ(shown(kView[2], false), "query 1 MKWV 4\ns     1 MRfV 4\n");
 }
 
-TEST(AlignmentSummary, TellsWhereLettersDiffer) {
-  const OwnedEntry query = make_sequence("lcl|query", "CCAACCGTTTAGAAC");
-  const OwnedEntry subject = make_sequence("lcl|s", "CCNACGTTTTG");
-  const Owned<SeqAlign, SeqAlignFree> align(
-      align_to("lcl|s", {{0, 0, 5}, {5, -1, 1}, {6, 5, 6}}, STRAND_PLUS, STRAND_PLUS));
-  ReportedSequences sequences;
-  const auto pair = aligned_letters(align.get(), sequences);
-  ASSERT_TRUE(pair);
-  std::string text;
-  for (const Mismatch& one : CollectMismatchForAlign(*pair)) {
-    text += std::to_string(one.position) + (one.is_ambiguous ? "? " : " ");
+TEST(AlignmentText, OlderNumbersOfViewsHaveTheirOptions) {
+  const struct {
+    int32_t view;
+    uint32_t options;
+    std::array<bool, 3> flags;
+  } cases[] = {{1, 0x8026, {}},
+               {2, 0x8022, {}},
+               {3, 0xC7, {false, false, true}},
+               {4, 0xC3, {false, false, true}},
+               {5, 0x18C8, {true, true, true}},
+               {6, 0x8026, {}}};
+  for (const auto& [view, options, flags] : cases) {
+    std::array<bool, 3> set = {};
+    EXPECT_EQ(GetTxAlignOptionValue(view, &set[0], &set[1], &set[2]), options) << view;
+    EXPECT_EQ(set, flags) << view;
   }
-  EXPECT_EQ(text, "2? 10 ");
+  bool compress = true, other = false;
+  EXPECT_EQ(GetTxAlignOptionValue(2, &compress, &other, &other), 0x8062u);
 }
 
 TEST(FrameshiftTrace, MarksBasesThatArePassedOver) {

@@ -327,6 +327,16 @@ TEST(AlignmentRows, ShowWhatTheMasterLacksBehindItsLettersOnly) {
             "0:0-9+ at 0-9 [4 0-9 0-9]\n1:5-14+ at 0-9 [4 0-9 5-14]\n");
 }
 
+// A gap may not say whose it is.
+TEST(AlignmentRows, BeginWithANameOfTheirSequence) {
+  std::vector<std::pair<OwnedLocation, OwnedLocation>> segments;
+  OwnedLocation gap(new_record<SeqLoc>());
+  gap->choice = SEQLOC_NULL;
+  segments.emplace_back(place(0, 4), std::move(gap));
+  segments.emplace_back(place(5, 9), OwnedLocation(interval("lcl|b", 0, 4)));
+  EXPECT_EQ(rows(place(0, 99), translated(segments), true), "1:0-4+ at 5-9 [4 5-9 0-4]\n");
+}
+
 TEST(AlignmentRows, AreThoseThatHavePositions) {
   const auto alignment = dense({0, 10}, {5});
   // One identifier too many, and more columns than can be counted.

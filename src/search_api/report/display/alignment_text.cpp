@@ -26,7 +26,6 @@
 #include "search_api/report/report_options.h"
 #include "search_api/report/score_header.h"
 #include "search_api/report/subject_pruning.h"
-#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/align_scores.h"
@@ -36,7 +35,6 @@ namespace quorl {
 
 namespace {
 
-constexpr size_t kLabelSize = 32;
 constexpr int16_t kFrameshiftHeaderWidth = 72, kFrameshiftHeaderIndent = 12;
 
 struct Display : TextAlignSettings {
@@ -59,11 +57,7 @@ std::string id_label(const Display& display, const SeqId* id, const Bioseq* subj
     if (!numbers.empty()) return std::to_string(numbers[0]);
   }
   if (display.has(kShowKx) && id->choice == SEQID_KX) return std::to_string(id->data.int_value);
-  // An alignment names its subject by number. People know it by its accession.
-  const Owned<SeqId, SeqIdSetFree> named(subject ? named_ids(subject) : nullptr);
-  char label[kLabelSize];
-  MuskSeqIdWrite(named ? named.get() : id, label, sizeof label, SEQID_TEXT_ACCESSION, true, true);
-  return label;
+  return row_label(id, subject);
 }
 
 // Where the frame shifts, marks get columns of their own.

@@ -1,6 +1,7 @@
 #include "search_api/report/display/annotation_marks.h"
 
 #include "objects/annotation.h"
+#include "objects/descriptor.h"
 #include "objects/general.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -18,12 +19,7 @@ UserField* add_mark(SeqAnnot* annot, const char* type, const char* label) {
   object->type = new_text_id(type);
   object->data = UserFieldNew();
   object->data->label = new_text_id(label);
-  auto* descriptor = new_record<AnnotDesc>();
-  descriptor->choice = ANNOTDESC_USER;
-  descriptor->data.pointer_value = object;
-  AnnotDesc** end = &annot->desc;
-  while (*end) end = &(*end)->next;
-  *end = descriptor;
+  SeqDescrAddPointer(&annot->desc, ANNOTDESC_USER, object);
   return object->data;
 }
 
@@ -43,14 +39,18 @@ void AddAlignInfoToSeqAnnot(SeqAnnot* annot, uint8_t search_type, const char* la
 }
 
 // Mapping by fluorescence has no value of its own: another mark gives it.
+// Without one, the label is that of a history which is to be shown.
 AlignmentMark get_align_annot_qual(const SeqAnnot* annot) {
   AlignmentMark mark;
   if (!annot || annot->type != ANNOT_ALIGN) return mark;
   bool has_value = false;
+  std::string history;
   for (const AnnotDesc& descriptor : each(annot->desc)) {
     if (descriptor.choice != ANNOTDESC_USER) continue;
     const auto* object = record_of<UserObject>(&descriptor);
     const char* type = object->type && object->type->str ? object->type->str : "";
+    const UserField* field = object->data;
+    const char* label = field && field->label && field->label->str ? field->label->str : "";
     if (Qel_StringCmp(type, kSearch) == 0) {
       mark.kind = AlignmentMark::kSearch;
     } else if (Qel_StringCmp(type, "Align Consist?") == 0) {
@@ -58,15 +58,19 @@ AlignmentMark get_align_annot_qual(const SeqAnnot* annot) {
     } else if (Qel_StringCmp(type, "FISH Align") == 0) {
       mark.kind = AlignmentMark::kFluorescence;
     } else {
+      if (history.empty() && Qel_StringCmp(type, kHistory) == 0 && field &&
+          field->choice == USERFIELD_BOOL && field->data.bool_value) {
+        history = label;
+      }
       continue;
     }
     has_value |= mark.kind != AlignmentMark::kFluorescence;
-    const UserField* field = object->data;
     if (!has_value || !field || field->choice != USERFIELD_INT) continue;
     mark.value = uint8_t(field->data.int_value);
-    if (field->label && field->label->str) mark.label = field->label->str;
-    break;
+    mark.label = label;
+    return mark;
   }
+  mark.label = history;
   return mark;
 }
 

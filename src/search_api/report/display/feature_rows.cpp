@@ -48,27 +48,13 @@ bool is_quick_search(const SeqAnnot* annot) {
   return false;
 }
 
-struct Found {
-  FeatNode feature;
-  uint8_t group, rank;
-};
-
-// The one whose parts begin, or else end, further right.
-bool comes_first(const Found& a, const Found& b) {
-  const auto [left, right] = std::ranges::mismatch(a.feature.parts, b.feature.parts);
-  const bool a_ends = left == a.feature.parts.end(), b_ends = right == b.feature.parts.end();
-  if (a_ends || b_ends) {
-    if (a_ends != b_ends) return b_ends;
-    return std::pair(a.group, a.rank) < std::pair(b.group, b.rank);
-  }
-  return left->from != right->from ? left->from > right->from : left->to > right->to;
-}
-
 FeatNode row_feature(const FeatureIndexContext& context) {
   FeatNode feature{.label = context.label ? context.label : "",
                    .mark = mark_of(context.subtype),
                    .strand = context.strand,
-                   .parts = {}};
+                   .parts = {},
+                   .subtype = context.subtype,
+                   .item = {context.entity_id, context.item_id, OBJ_SEQFEAT}};
   if (feature.label.size() >= kLabelSize) feature.label.resize(kLabelSize - 1);
   for (int32_t i = 0; i < context.interval_count; ++i) {
     const auto [from, to] = std::minmax(context.intervals[2 * i], context.intervals[2 * i + 1]);
@@ -85,22 +71,21 @@ FeatNode coding_bases(const SeqFeat* region, int32_t protein_length) {
       .label = single_id_text(*SeqLocId(region->location), SEQID_TEXT_ACC_VERSION),
       .strand = SeqLocStrand(region->location),
       .parts = {{0, protein_length - 1}},
-      .codons = ReadCodingRegionBases(region->location, data ? data->frame : uint8_t{0}, nullptr)};
+      .codons = ReadCodingRegionBases(region->location, data ? data->frame : uint8_t{0}, nullptr),
+      .subtype = FEATDEF_CDS,
+      .item = {region->index.entity_id, region->index.item_id, OBJ_SEQFEAT}};
 }
 
 std::vector<FeatNode> read_features(Bioseq* sequence, const FeatureOrder& order) {
   if (!find_feature_in(top_entry_of(sequence), [](const SeqFeat&) { return true; })) return {};
   index_features_once(sequence);
-  std::vector<Found> found;
+  std::vector<FeatNode> features;
   FeatureIndexContext context = {};
   for (SeqFeat* at = nullptr; (at = SeqMgrGetNextFeature(sequence, at, 0, 0, &context));) {
-    const uint8_t rank = order.rank[context.subtype];
-    if (rank == 0 && !is_quick_search(context.annot)) continue;
-    found.push_back({row_feature(context), order.group[context.subtype], rank});
+    if (order.rank[context.subtype] == 0 && !is_quick_search(context.annot)) continue;
+    features.push_back(row_feature(context));
   }
-  std::ranges::stable_sort(found, comes_first);
-  std::vector<FeatNode> features;
-  for (Found& one : found) features.push_back(std::move(one.feature));
+  SortFeatNode(features, order);
   if (!is_nucleotide(sequence->mol) && order.rank[FEATDEF_CDS] != 0) {
     const SeqFeat* region = SeqMgrGetCDSgivenProduct(sequence, nullptr);
     if (region && SeqLocId(region->location)) {
@@ -112,15 +97,20 @@ std::vector<FeatNode> read_features(Bioseq* sequence, const FeatureOrder& order)
 
 }  // namespace
 
+bool alignment_are_quorl_hits(const Bioseq* sequence) {
+  return std::ranges::any_of(each(sequence->annot), [](const SeqAnnot& annot) {
+    const AlignmentMark mark = get_align_annot_qual(&annot);
+    return mark.kind == AlignmentMark::kSearch && mark.label.starts_with("QUORL");
+  });
+}
+
 FeatureOrder usual_features(const Bioseq* query) {
   FeatureOrder order;
   if (is_nucleotide(query->mol)) {
     order.rank[FEATDEF_CDS] = order.rank[FEATDEF_IMP_CDS] = 1;
-    const bool was_searched = std::ranges::any_of(each(query->annot), [](const SeqAnnot& annot) {
-      const AlignmentMark mark = get_align_annot_qual(&annot);
-      return mark.kind == AlignmentMark::kSearch && mark.label.starts_with("QUORL");
-    });
-    if (was_searched) order.rank[FEATDEF_REPEAT_REGION] = order.rank[FEATDEF_REPEAT_UNIT] = 1;
+    if (alignment_are_quorl_hits(query)) {
+      order.rank[FEATDEF_REPEAT_REGION] = order.rank[FEATDEF_REPEAT_UNIT] = 1;
+    }
     return order;
   }
   order.rank.fill(1);
@@ -129,6 +119,19 @@ FeatureOrder usual_features(const Bioseq* query) {
     order.rank[hidden] = 0;
   }
   return order;
+}
+
+// The one whose parts begin, or else end, further right.
+void SortFeatNode(std::vector<FeatNode>& features, const FeatureOrder& order) {
+  const auto place = [&](const FeatNode& feature) {
+    return std::pair(order.group[feature.subtype], order.rank[feature.subtype]);
+  };
+  std::ranges::stable_sort(features, [&](const FeatNode& a, const FeatNode& b) {
+    const auto [left, right] = std::ranges::mismatch(a.parts, b.parts);
+    const bool a_ends = left == a.parts.end(), b_ends = right == b.parts.end();
+    if (a_ends || b_ends) return a_ends != b_ends ? b_ends : place(a) < place(b);
+    return left->from != right->from ? left->from > right->from : left->to > right->to;
+  });
 }
 
 std::vector<FeatNode> FeaturesOfSequence::CollectFeatureForAlignNode(Bioseq* sequence, int32_t from,

@@ -22,6 +22,8 @@ struct FeatureOrder {
 // Under a protein nearly all, under a nucleotide query the coding regions, and repeats when it has
 // been searched for its relatives before.
 FeatureOrder usual_features(const Bioseq* query);
+bool alignment_are_quorl_hits(const Bioseq* sequence);  // does it have some of an earlier search?
+void SortFeatNode(std::vector<FeatNode>& features, const FeatureOrder& order);
 
 // Reads the features of one sequence, and keeps them until it is asked for another.
 class FeaturesOfSequence {

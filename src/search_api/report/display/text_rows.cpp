@@ -19,7 +19,7 @@ constexpr size_t kWideColumn = 10;  // of labels and numbers, unless they are co
 constexpr char kSkippedBase = '/', kRepeatedBase = '\\';
 
 // A row in one block. Without letters there it shows the last position before, if there is one.
-struct TextAlignBuf {
+struct RowPart {
   std::string letters = {};
   int32_t first_number = 0, last_number = 0;  // counted from 1; 0 for none
   std::vector<int32_t> positions = {};        // of the letters, -1 for none; only where needed
@@ -37,15 +37,14 @@ class RowCursor {
   }
 
   const AlignNode& row() const { return *row_; }
-  int32_t end_column() const { return row_->column + int32_t(row_->sequence.letters.size()); }
 
   // The columns from `begin` up to `end`, which follow those of the call before. `outside` fills
   // the columns that the row doesn't reach.
-  void ProcessTextAlignNode(int32_t begin, int32_t end, char outside, TextAlignBuf& part) {
+  void ProcessTextAlignNode(int32_t begin, int32_t end, char outside, RowPart& part) {
     std::string& letters = part.letters;
     letters.assign(end - begin, outside);
     part.positions.assign(tells_positions_ ? end - begin : 0, -1);
-    const int32_t from = std::max(begin, row_->column), to = std::min(end, end_column());
+    const int32_t from = std::max(begin, row_->column), to = std::min(end, row_->end_column());
     int32_t first = last_;
     bool has_letters = false;
     for (int32_t column = from; column < to; ++column) {
@@ -71,7 +70,9 @@ class RowCursor {
   void pass_insertions(int32_t column) {
     const auto& insertions = row_->insertions;
     while (insertion_ < insertions.size() && insertions[insertion_].column <= column) {
-      next_ += step_ * int32_t(insertions[insertion_++].letters.size());
+      const Insertion& passed = insertions[insertion_++];
+      next_ =
+          passed.letters.empty() ? passed.position : next_ + step_ * int32_t(passed.letters.size());
     }
   }
 
@@ -162,11 +163,13 @@ class InsertionText {
 // Puts the text of block after block together.
 class Blocks {
  public:
-  Blocks(const AlignNodes& rows, const TextLayout& layout, uint32_t options, std::string& text)
+  Blocks(const AlignNodes& rows, const TextLayout& layout, uint32_t options, std::string& text,
+         std::vector<TextAlignBuf>* lines)
       : rows_(rows),
         layout_(layout),
         options_(options),
         text_(text),
+        lines_(lines),
         margin_(layout.margin(), ' '),
         master_(rows.master, rows.profile != nullptr) {
     cursors_.reserve(rows.others.size());
@@ -174,6 +177,8 @@ class Blocks {
       cursors_.emplace_back(row);
       has_boxes_ |= has(kSequenceCheckBoxes) && kx_number(row.sequence.id) != 0;
     }
+    std::ranges::stable_sort(cursors_, {},
+                             [](const RowCursor& cursor) { return cursor.row().column; });
     next_row_ = cursors_.begin();
   }
 
@@ -185,7 +190,7 @@ class Blocks {
       shown_.push_back(&*next_row_);
     }
     if (!shows_all) {
-      std::erase_if(shown_, [&](const RowCursor* row) { return row->end_column() <= begin; });
+      std::erase_if(shown_, [&](const RowCursor* row) { return row->row().end_column() <= begin; });
     }
     if (!rows_.heading.empty()) {
       heading_width_ = std::max(heading_width_, end - begin);
@@ -201,6 +206,13 @@ class Blocks {
 
  private:
   bool has(uint32_t option) const { return options_ & option; }
+
+  void list_letters(const AlignNode& row, std::string_view letters) {
+    if (lines_) lines_->push_back({row.record.sequence, false, std::string(letters)});
+  }
+  void list_marks(const FeatNode& feature, std::string_view marks) {
+    if (lines_) lines_->push_back({feature.item, true, std::string(marks)});
+  }
 
   void add_heading() {
     std::string line(margin_.size() + heading_width_, '-');
@@ -249,6 +261,7 @@ class Blocks {
         bases += feature.codons[place];
       }
       if (bases.empty()) return;
+      list_marks(feature, bases);
       if (base == 0) {
         add_feature_label(feature);
       } else {
@@ -268,13 +281,19 @@ class Blocks {
   // Below the letters whose positions are given. Bars lead through to what hangs lower.
   void add_features(const AlignNode& row, std::span<const int32_t> positions,
                     std::string_view bars = {}) {
+    int32_t first = INT32_MAX, last = -1;
+    for (const int32_t position : positions) {
+      if (position >= 0) first = std::min(first, position);
+      last = std::max(last, position);
+    }
     for (const FeatNode& feature : row.features) {
+      const int32_t from = feature.from(), to = feature.to();
+      if (to < first || from > last) continue;
       if (!feature.codons.empty()) {
         add_codons(feature, positions, bars);
         continue;
       }
       std::string marks;
-      const int32_t from = feature.from(), to = feature.to();
       for (size_t column = 0; column < positions.size(); ++column) {
         const int32_t position = positions[column];
         if (position < from || position > to) continue;
@@ -287,6 +306,7 @@ class Blocks {
                      : '~';
       }
       if (marks.empty()) continue;
+      list_marks(feature, marks);
       add_feature_label(feature);
       add_crossed(marks, bars);
     }
@@ -361,10 +381,12 @@ class Blocks {
   }
 
   template <class LetterAt>
-  void add_line(const AlignNode& row, const TextAlignBuf& part, LetterAt letter_at) {
+  void add_line(const AlignNode& row, const RowPart& part, LetterAt letter_at) {
     add_label(row);
     add_numbers(row.sequence.strand, part.first_number);
+    const size_t letters = text_.size();
     add_letters(letter_at);
+    list_letters(row, std::string_view(text_).substr(letters));
     if (has(kEndNumbers) && part.last_number > 0) {
       text_ += ' ';
       add_number(text_, part.last_number);
@@ -412,12 +434,15 @@ class Blocks {
     const int32_t step = row.sequence.reversed() ? -1 : 1;
     for (; insertion != row.insertions.end() && insertion->column < end; ++insertion) {
       std::string letters = insertion->letters;
+      if (letters.empty()) continue;
       if (!rows_.is_protein) std::ranges::transform(letters, letters.begin(), to_lower);
       insertions.add(insertion->column - begin, letters, insertion->position, step);
     }
-    text_ += margin_ + insertions.marks() + "\n";
     const std::vector<InsertionText::Level>& levels = insertions.levels();
+    if (levels.empty()) return;
+    text_ += margin_ + insertions.marks() + "\n";
     for (size_t i = 0; i < levels.size(); ++i) {
+      list_letters(row, levels[i].letters);
       text_ += margin_ + levels[i].bars + "\n" + margin_ + levels[i].letters + "\n";
       const bool is_last = i + 1 == levels.size();
       add_features(row, levels[i].positions, is_last ? "" : std::string_view(levels[i + 1].bars));
@@ -428,9 +453,10 @@ class Blocks {
   const TextLayout& layout_;
   const uint32_t options_;
   std::string& text_;
+  std::vector<TextAlignBuf>* const lines_;  // null when nobody asks for them
   const std::string margin_;
   RowCursor master_;
-  TextAlignBuf master_part_, part_;  // of the block, and of the row that is being added
+  RowPart master_part_, part_;  // of the block, and of the row that is being added
   std::vector<RowCursor> cursors_;
   std::vector<RowCursor>::iterator next_row_;  // the first that was not shown yet
   std::vector<RowCursor*> shown_;
@@ -460,11 +486,11 @@ TextLayout layout_of(std::span<const AlignNodes> groups, uint32_t options) {
 }
 
 void add_rows(std::span<const AlignNodes> groups, const TextLayout& layout, int16_t line_len,
-              uint32_t options, std::string& text) {
+              uint32_t options, std::string& text, std::vector<TextAlignBuf>* lines) {
   if (groups.empty()) return;
   std::vector<Blocks> blocks;
   blocks.reserve(groups.size());
-  for (const AlignNodes& rows : groups) blocks.emplace_back(rows, layout, options, text);
+  for (const AlignNodes& rows : groups) blocks.emplace_back(rows, layout, options, text, lines);
   const auto width = int32_t(groups[0].master.sequence.letters.size());
   for (int32_t begin = 0; begin < width; begin += line_len) {
     if (begin > 0) text += '\n';

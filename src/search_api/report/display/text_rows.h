@@ -9,11 +9,13 @@
 #include <vector>
 
 #include "search_api/report/aligned_letters.h"
+#include "search_api/report/display/row_record.h"
 #include "search_api/report/display_matrix.h"
 
 namespace quorl {
 
-// Letters that have no column in the display; they are shown below the row.
+// Letters that have no column in the display; they are shown below the row. Without letters, the
+// row passes over a part of its sequence, and goes on from `position`.
 struct Insertion {
   int32_t column;  // they belong before it
   std::string letters;
@@ -33,6 +35,8 @@ struct FeatNode {
   uint8_t strand = 0;  // STRAND_...
   std::vector<FeatInterval> parts;
   std::string codons = {};  // of a protein from its first letter on: in place of signs, three lines
+  uint8_t subtype = 0;      // FEATDEF_...
+  ItemNumbers item = {};    // zeros for a mark that isn't a record's feature
   int32_t from() const { return std::ranges::min(parts, {}, &FeatInterval::from).from; }
   int32_t to() const { return std::ranges::max(parts, {}, &FeatInterval::to).to; }
 };
@@ -47,11 +51,13 @@ struct AlignNode {
   int32_t column = 0;  // of its first letter
   std::vector<Insertion> insertions = {};
   std::vector<FeatNode> features = {};  // not of translated sequences
+  RowRecord record = {};                // empty in reports of searches
+  int32_t end_column() const { return column + int32_t(sequence.letters.size()); }
 };
 
 struct AlignNodes {
   AlignNode master;                         // over the whole width of the display
-  std::vector<AlignNode> others;            // by column
+  std::vector<AlignNode> others;            // shown by column
   bool is_protein = false;                  // the letters are amino acids
   const DisplayMatrix* matrix = nullptr;    // of proteins; null: their letters aren't weighed
   const PositionScores* profile = nullptr;  // of a protein master, in place of the matrix
@@ -71,7 +77,15 @@ struct TextLayout {
 // `options` are ReportOption bits. Several groups of rows have the same columns, and stand below
 // each other in every block.
 TextLayout layout_of(std::span<const AlignNodes> groups, uint32_t options);
+
+// A line of the text, for viewers whose users point at it.
+struct TextAlignBuf {
+  ItemNumbers item;  // the sequence or feature that it shows
+  bool is_feature;
+  std::string letters;  // or the marks of the feature
+};
+// The lines are only listed if asked for.
 void add_rows(std::span<const AlignNodes> groups, const TextLayout& layout, int16_t line_len,
-              uint32_t options, std::string& text);
+              uint32_t options, std::string& text, std::vector<TextAlignBuf>* lines = nullptr);
 
 }  // namespace quorl

@@ -10,13 +10,9 @@
 
 namespace quorl {
 
-namespace {
-
 void add_codon(std::string& letters, char letter) {
   letters += letter == '-' ? "---" : std::string{' ', letter, ' '};
 }
-
-}  // namespace
 
 AlignNode row_by_codons(const AlignedPair& pair, std::string label) {
   AlignNode row{.label = std::move(label), .sequence = pair.target, .column = pair.master.from};

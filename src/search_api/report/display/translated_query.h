@@ -12,6 +12,8 @@
 
 namespace quorl {
 
+void add_codon(std::string& letters, char letter);  // three columns for an amino acid or a gap
+
 // A protein as a row whose columns are the bases of the query.
 AlignNode row_by_codons(const AlignedPair& pair, std::string label);
 
