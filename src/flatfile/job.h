@@ -1,4 +1,4 @@
-// The insides of a flat-file report (seqaccess/flat_terms/flat_report.h): the job with its pages
+// The insides of a flat-file report (flatfile/report.h): the job with its pages
 // and blocks, and what those who build them share.
 #pragma once
 
@@ -10,11 +10,11 @@
 #include <vector>
 
 #include "flatfile/exchange/exchange_record.h"
+#include "flatfile/report.h"
 #include "flatfile/text/paragraph.h"
 #include "objects/location.h"
 #include "objmgr/features/index.h"
 #include "runtime/record.h"
-#include "seqaccess/flat_terms/flat_report.h"
 #include "seqaccess/records/far_sequences.h"
 
 namespace quorl {

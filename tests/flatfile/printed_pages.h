@@ -4,11 +4,11 @@
 #include <string>
 #include <string_view>
 
+#include "flatfile/report.h"
 #include "objects/entry.h"
 #include "objects/sequence.h"
 #include "runtime/asn/stream.h"
 #include "runtime/record.h"
-#include "seqaccess/flat_terms/flat_report.h"
 
 namespace quorl {
 

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "flatfile/report.h"
 #include "objects/forward.h"
-#include "seqaccess/flat_terms/flat_report.h"
 
 namespace quorl {
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include "flatfile/report.h"
 #include "flatfile/text/flat_text.h"
-#include "seqaccess/flat_terms/flat_report.h"
 
 namespace quorl {
 

@@ -7,10 +7,10 @@
 #include <string_view>
 #include <vector>
 
+#include "flatfile/report.h"
 #include "objects/features/feature.h"
 #include "objects/location.h"
 #include "runtime/record.h"
-#include "seqaccess/flat_terms/flat_report.h"
 
 namespace quorl {
 

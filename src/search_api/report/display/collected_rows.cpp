@@ -16,7 +16,6 @@
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/registry.h"
 #include "runtime/errors/error_post.h"
-#include "search_api/maps/map_records.h"
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/display/anchored_rows.h"
 #include "search_api/report/display/row_access.h"
@@ -26,6 +25,7 @@
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_pieces.h"
+#include "seqaccess/records/map_records.h"
 
 namespace quorl {
 
