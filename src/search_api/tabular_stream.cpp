@@ -218,22 +218,28 @@ class Formatter {
 
   TabularLine line_of(const Quorl_HSP* hsp, const Query& query, const std::string& subject_label,
                       int32_t subject_length) const {
-    TabularLine line{};
-    line.labels = query.label + "\t" + subject_label;
-    line.identities = hsp->identities;
-    line.evalue = hsp->evalue;
-    line.bit_score = hsp->bit_score;
-    Quorl_HSPCalcLengthAndGaps(hsp, &line.length, &line.gaps, &line.gap_openings);
-    Quorl_HSPGetAdjustedOffsets(data_.program, hsp, query.length, subject_length, &line.query_start,
-                                &line.query_end, &line.subject_start, &line.subject_end);
-    line.query_start += query.start;
-    line.query_end += query.start;
-    if (data_.kind == kTabularWithSequences) line.sequences = aligned_bases(hsp);
-    return line;
+    int32_t length, gaps, gap_openings, query_start, query_end, subject_start, subject_end;
+    Quorl_HSPCalcLengthAndGaps(hsp, &length, &gaps, &gap_openings);
+    Quorl_HSPGetAdjustedOffsets(data_.program, hsp, query.length, subject_length, &query_start,
+                                &query_end, &subject_start, &subject_end);
+    const bool with_rows = data_.kind == kTabularWithSequences;
+    return {.query = query.label,
+            .subject = subject_label,
+            .extent = {.length = length,
+                       .identities = hsp->identities,
+                       .gaps = gaps,
+                       .gap_openings = gap_openings,
+                       .query_start = query_start + query.start,
+                       .query_end = query_end + query.start,
+                       .subject_start = subject_start,
+                       .subject_end = subject_end},
+            .evalue = hsp->evalue,
+            .bit_score = hsp->bit_score,
+            .rows = with_rows ? aligned_bases(hsp) : AlignedRows()};
   }
 
   // Both rows of a nucleotide hit, the query's plus strand forwards.
-  std::string aligned_bases(const Quorl_HSP* hsp) const {
+  AlignedRows aligned_bases(const Quorl_HSP* hsp) const {
     std::vector<BaseRun> runs;
     if (const GapEditScript* script = hsp->edit_script) {
       for (int32_t i = 0; i < script->size; ++i) {

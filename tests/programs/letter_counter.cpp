@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
-#include <iterator>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,13 +20,13 @@ using namespace quorl;
 
 namespace {
 
-enum { kInput, kLetters, kThreads, kLog };
-Arg options[] = {
+constexpr Arg kOptions[] = {
     {"FASTA file", nullptr, nullptr, nullptr, false, 'i', kArgFileIn},
     {"Letters to count", nullptr, nullptr, nullptr, true, 'l', kArgString},
     {"Number of threads", "1", "1", "64", true, 'a', kArgInteger},
     {"Log file", nullptr, nullptr, nullptr, true, 'L', kArgFileOut},
 };
+ArgTable<kOptions> options;
 
 struct Count {
   std::vector<std::string_view> lines;
@@ -55,21 +54,21 @@ void* count_lines(void* data) {
 }  // namespace
 
 int16_t quorl::Qel_Main() {
-  if (!Qel_GetArgs("letter_counter 1.0", std::size(options), options)) return 1;
-  if (const char* log = options[kLog].strvalue) {
+  if (!Qel_GetArgs("letter_counter 1.0", options.size(), options.data())) return 1;
+  if (const char* log = options['L'].strvalue) {
     if (!Qel_ErrSetLogfile(log, kLogBanner)) return 1;
     Qel_ErrSetOpts(0, 1);
   }
-  MemMap* file = Qel_MemMapInit(options[kInput].strvalue);
+  MemMap* file = Qel_MemMapInit(options['i'].strvalue);
   if (!file) {
-    post_error("counter", SEV_FATAL, 3, 0, "Cannot read %s", options[kInput].strvalue);
+    post_error("counter", SEV_FATAL, 3, 0, "Cannot read %s", options['i'].strvalue);
     return 1;
   }
 
   Count count;
   char letters[64];
   Qel_GetAppParam("letter_counter", "Count", "Letters", "ACGT", letters, sizeof letters);
-  count.letters = options[kLetters].strvalue ? options[kLetters].strvalue : letters;
+  count.letters = options['l'].strvalue ? options['l'].strvalue : letters;
   std::string_view rest(file->map_start, static_cast<size_t>(file->file_size));
   while (!rest.empty()) {
     const std::string_view line = rest.substr(0, rest.find('\n'));
@@ -78,7 +77,7 @@ int16_t quorl::Qel_Main() {
   }
 
   std::vector<QelThread> threads;
-  for (int i = 1; i < options[kThreads].intvalue; ++i) {
+  for (int i = 1; i < options['a'].intvalue; ++i) {
     if (QelThread thread = QelThreadCreate(count_lines, &count)) threads.push_back(thread);
   }
   count_lines(&count);
@@ -87,6 +86,6 @@ int16_t quorl::Qel_Main() {
 
   std::printf("%lld\n", static_cast<long long>(count.total));
   Qel_MemMapFini(file);
-  Qel_FreeArgs(std::size(options), options);
+  Qel_FreeArgs(options.size(), options.data());
   return 0;
 }

@@ -68,6 +68,22 @@ TEST_F(Qgreedy, FindsWhereReadsComeFrom) {
   }
 }
 
+// Lines come from three places: a report, the search that prints early, and the older engine.
+TEST_F(Qgreedy, FillsTheColumnsOfALineAlikeWhereverItIsMade) {
+  const auto columns = [](const std::string& table) {
+    std::multiset<std::string> rows;
+    for (const std::string& line : lines_of(table)) {
+      if (!line.starts_with('#')) rows.insert(line.substr(line.find('\t', line.find('\t') + 1)));
+    }
+    return rows;
+  };
+  const std::multiset<std::string> expected = columns(search("-m 8"));
+  EXPECT_EQ(expected.size(), 12u);
+  for (const char* options : {"-D 3", "-D 3 -V T"}) {
+    EXPECT_EQ(columns(search(options)), expected) << options;
+  }
+}
+
 TEST_F(Qgreedy, IsAlsoAnOptionOfTheUsualSearch) {
   const std::string options = " -p quorln -d contigs -i reads.fa -n T ";
   for (const char* engine : {"-V F", "-V T", "-V T -a 4"}) {

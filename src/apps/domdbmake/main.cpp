@@ -31,23 +31,23 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum {
-  kTitle,
-  kInput,
-  kLogFile,
-  kParseIds,
-  kVolumeSize,
-  kBinary,
-  kThreshold,
-  kBaseName,
-  kScale,
-  kGapOpen,
-  kGapExtend,
-  kMatrix,
+// The options, each by its letter.
+enum : char {
+  kTitle = 't',
+  kInput = 'i',
+  kLogFile = 'l',
+  kParseIds = 'o',
+  kVolumeSize = 'v',
+  kBinary = 'b',
+  kThreshold = 'f',
+  kBaseName = 'n',
+  kScale = 'S',
+  kGapOpen = 'G',
+  kGapExtend = 'E',
+  kMatrix = 'U',
 };
 
-Arg options_table[] = {
+constexpr Arg kOptions[] = {
     {"Title for database file", nullptr, nullptr, nullptr, true, 't', kArgString},
     {"Input file containing list of ASN.1 Scoremat filenames", nullptr, nullptr, nullptr, false,
      'i', kArgFileIn},
@@ -69,6 +69,7 @@ Arg options_table[] = {
     {"Underlying score matrix (if not present in the scoremat)", "BLOSUM62", nullptr, nullptr, true,
      'U', kArgString},
 };
+ArgTable<kOptions> options_table;
 
 enum ExitStatus : int16_t {
   kDone = 0,

@@ -28,32 +28,32 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum {
-  kDatabase,
-  kQuery,
-  kPatterns,
-  kOutput,
-  kGapOpen,
-  kGapExtend,
-  kDecline,
-  kXDropoff,
-  kCutoff,
-  kScoreOnly,  // without effect, like the next one
-  kShowKxs,
-  kExpect,
-  kParseIds,
-  kAlignments,  // without effect
-  kMatrix,
-  kProgram,
-  kMatch,
-  kMismatch,
-  kFilter,
-  kForce,
-  kBufferFactor,
+// The options, each by its letter.
+enum : char {
+  kDatabase = 'd',
+  kQuery = 'i',
+  kPatterns = 'k',
+  kOutput = 'o',
+  kGapOpen = 'G',
+  kGapExtend = 'E',
+  kDecline = 'D',
+  kXDropoff = 'X',
+  kCutoff = 'S',
+  kScoreOnly = 'C',  // without effect, like the next one
+  kShowKxs = 'I',
+  kExpect = 'e',
+  kParseIds = 'J',
+  kAlignments = 'O',  // without effect
+  kMatrix = 'M',
+  kProgram = 'p',
+  kMatch = 'r',
+  kMismatch = 'q',
+  kFilter = 'F',
+  kForce = 'f',
+  kBufferFactor = 'K',
 };
 
-Arg options[] = {
+constexpr Arg kOptions[] = {
     {"Database", "nr", nullptr, nullptr, false, 'd', kArgString},
     {"Query File", "stdin", nullptr, nullptr, false, 'i', kArgFileIn},
     {"Hit File", "hit_file", nullptr, nullptr, false, 'k', kArgFileIn},
@@ -80,6 +80,8 @@ Arg options[] = {
     {"internal hit buffer size multiplier (default: 2 /query_length/ )", "2", nullptr, nullptr,
      false, 'K', kArgInteger},
 };
+ArgTable<kOptions> options;
+using Option = decltype(options)::Letter;
 
 int16_t refuse(const std::string& text) {
   post_error("motifseed", SEV_FATAL, 1, 0, "%s\n", text.c_str());
@@ -98,7 +100,7 @@ OwnedScoreBlock read_matrix(bool is_nucleotide) {
     for (const uint8_t a : kCodes) {
       for (const uint8_t b : kCodes) {
         const bool is_match = a == b && a != kResidueX;
-        block->matrix[a][b] = options[is_match ? kMatch : kMismatch].intvalue;
+        block->matrix[a][b] = (is_match ? options[kMatch] : options[kMismatch]).intvalue;
       }
     }
   }
@@ -251,7 +253,7 @@ void MotifSearch::print() {
 int16_t Qel_Main() {
   if (!start_program("motifseed", options)) return 1;
 
-  const auto open = [](int option, const char* mode, const char* what) {
+  const auto open = [](Option option, const char* mode, const char* what) {
     const char* name = options[option].strvalue;
     std::FILE* file = Qel_FileOpen(name, mode);
     if (!file) refuse(std::string("seed: Unable to open ") + what + " file " + name);

@@ -31,10 +31,19 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum { kLibrary, kGapOpen, kGapExtend, kMatrix, kDatabase, kDbLength, kScale, kHelp };
+// The options, each by its letter.
+enum : char {
+  kLibrary = 'P',
+  kGapOpen = 'G',
+  kGapExtend = 'E',
+  kMatrix = 'U',
+  kDatabase = 'd',
+  kDbLength = 'z',
+  kScale = 'S',
+  kHelp = 'H',
+};
 
-Arg options[] = {
+constexpr Arg kOptions[] = {
     {"Database name for profile database", "stdin", nullptr, nullptr, false, 'P', kArgFileIn},
     {"Cost to open a gap", "11", nullptr, nullptr, false, 'G', kArgInteger},
     {"Cost to extend a gap", "1", nullptr, nullptr, false, 'E', kArgInteger},
@@ -47,6 +56,7 @@ Arg options[] = {
      false, 'S', kArgReal},
     {"Print help; overrides all other arguments", "F", nullptr, nullptr, false, 'H', kArgBoolean},
 };
+ArgTable<kOptions> options;
 
 // The letters of the protein in a FASTA file.
 std::vector<uint8_t> read_query(const std::string& path) {

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstring>
 #include <filesystem>
-#include <iterator>
 #include <memory>
 #include <span>
 #include <string>
@@ -25,16 +24,17 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum { kLibrary, kHelp, kForDatabase, kThreshold, kWordSize };
+// The options, each by its letter.
+enum : char { kLibrary = 'P', kHelp = 'H', kForDatabase = 'r', kThreshold = 'f', kWordSize = 'W' };
 
-Arg options[] = {
+constexpr Arg kOptions[] = {
     {"Database for matrix profiles", "stdin", nullptr, nullptr, false, 'P', kArgFileIn},
     {"Print help; overrides all other arguments", "F", nullptr, nullptr, false, 'H', kArgBoolean},
     {"Create RPS mem map file(s)", "T", nullptr, nullptr, false, 'r', kArgBoolean},
     {"Threshold for extending hits for RPS database", "11", nullptr, nullptr, false, 'f', kArgReal},
     {"Word size for RPS database", "3", nullptr, nullptr, false, 'W', kArgInteger},
 };
+ArgTable<kOptions> options;
 
 constexpr ProfileFormat kFormat = ProfileFormat::kOlder;
 
@@ -152,7 +152,7 @@ void write_matrices(const Library& library, std::FILE* file) {
 }  // namespace
 
 int16_t Qel_Main() {
-  if (!Qel_GetArgs("mtxpreprices", std::size(options), options)) return 1;
+  if (!Qel_GetArgs("mtxpreprices", options.size(), options.data())) return 1;
   if (options[kHelp].intvalue) {
     PROFSCANPrintHelp(false, 80, "mtxprep", stdout);
     return 1;

@@ -41,33 +41,33 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum ScanArgument {
-  kArgDatabase,
-  kArgQuery,
-  kArgEvalue,
-  kArgView,
-  kArgOutput,
-  kArgFilter,
-  kArgGapOpen,
-  kArgGapExtend,
-  kArgXdrop,
-  kArgThreads,
-  kArgShowKx,
-  kArgInclusion,
-  kArgPseudocount,
-  kArgPasses,
-  kArgBelieveQuery,
-  kArgAsnOutput,
-  kArgMatrix,
-  kArgLibrary,
-  kArgDbLength,
-  kArgHelp,
-  kArgDescriptions,
-  kArgAlignments,
+// The options, each by its letter.
+enum : char {
+  kArgDatabase = 'd',
+  kArgQuery = 'i',
+  kArgEvalue = 'e',
+  kArgView = 'm',
+  kArgOutput = 'o',
+  kArgFilter = 'F',
+  kArgGapOpen = 'G',
+  kArgGapExtend = 'E',
+  kArgXdrop = 'y',
+  kArgThreads = 'a',
+  kArgShowKx = 'I',
+  kArgInclusion = 'h',
+  kArgPseudocount = 'c',
+  kArgPasses = 'j',
+  kArgBelieveQuery = 'J',
+  kArgAsnOutput = 'O',
+  kArgMatrix = 'M',
+  kArgLibrary = 'P',
+  kArgDbLength = 'z',
+  kArgHelp = 'H',
+  kArgDescriptions = 'v',
+  kArgAlignments = 'b',
 };
 
-Arg myargs[] = {
+constexpr Arg kOptions[] = {
     {"Database", "nr", nullptr, nullptr, false, 'd', kArgString},
     {"Query File", "stdin", nullptr, nullptr, false, 'i', kArgFileIn},
     {"Expectation value (E)", "10.0", nullptr, nullptr, false, 'e', kArgReal},
@@ -102,6 +102,8 @@ Arg myargs[] = {
     {"Number of one-line descriptions to print", "250", nullptr, nullptr, false, 'v', kArgInteger},
     {"Number of alignments to show ", "250", nullptr, nullptr, false, 'b', kArgInteger},
 };
+ArgTable<kOptions> myargs;
+using ScanArgument = decltype(myargs)::Letter;
 
 int32_t integer(ScanArgument argument) { return myargs[argument].intvalue; }
 double real(ScanArgument argument) { return myargs[argument].floatvalue; }

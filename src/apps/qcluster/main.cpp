@@ -26,27 +26,27 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum {
-  kInput,
-  kThreads,
-  kOutput,
-  kCoverage,
-  kScore,
-  kBothSides,
-  kSave,
-  kRestore,
-  kDatabase,
-  kProgress,
-  kComplete,
-  kIdList,
-  kProteins,
-  kParseIds,
-  kConfiguration,
-  kWordSize,
+// The options, each by its letter.
+enum : char {
+  kInput = 'i',
+  kThreads = 'a',
+  kOutput = 'o',
+  kCoverage = 'L',
+  kScore = 'S',
+  kBothSides = 'b',
+  kSave = 's',
+  kRestore = 'r',
+  kDatabase = 'd',
+  kProgress = 'v',
+  kComplete = 'C',
+  kIdList = 'l',
+  kProteins = 'p',
+  kParseIds = 'e',
+  kConfiguration = 'c',
+  kWordSize = 'W',
 };
 
-Arg options[] = {
+constexpr Arg kOptions[] = {
     {"FASTA input file (program will format the database and remove files in the end)", "stdin",
      nullptr, nullptr, false, 'i', kArgFileIn},
     {"Number of CPU's to use", "1", nullptr, nullptr, false, 'a', kArgInteger},
@@ -69,6 +69,8 @@ Arg options[] = {
     {"Word size to use (0 for default: proteins 3, nucleotides 32)", "0", nullptr, nullptr, false,
      'W', kArgInteger},
 };
+ArgTable<kOptions> options;
+using Option = decltype(options)::Letter;
 
 int16_t refuse(const std::string& text) {
   post_error("qcluster", SEV_FATAL, 1, 0, "%s\n", text.c_str());
@@ -88,7 +90,7 @@ void warn_of_idle_options() {
 }
 
 // Null after a message, where `what` stands before the name and `purpose` behind it.
-OwnedFile open_file(int option, const char* mode, const char* what, const char* purpose = "") {
+OwnedFile open_file(Option option, const char* mode, const char* what, const char* purpose = "") {
   const char* name = options[option].strvalue;
   OwnedFile file(Qel_FileOpen(name, mode));
   if (!file) refuse(std::string(what) + ' ' + name + purpose);
@@ -153,7 +155,7 @@ ClusterParameters wanted_links() {
           .score_threshold = options[kScore].floatvalue};
 }
 
-int16_t damaged(int option) {
+int16_t damaged(Option option) {
   return refuse(std::string("qcluster: ") + options[option].strvalue +
                 " is damaged or no neighbors file");
 }
@@ -268,7 +270,7 @@ int16_t search(std::FILE* progress, std::FILE* output) {
 
 int16_t Qel_Main() {
   if (!start_program(with_version("qcluster"), options)) return 1;
-  const auto name = [](int option) { return options[option].strvalue; };
+  const auto name = [](Option option) { return options[option].strvalue; };
   const bool is_silent = Qel_StringCmp(name(kProgress), "F") == 0;
   if (!keeps_files({name(kOutput), is_silent ? nullptr : name(kProgress), name(kSave)},
                    {name(kInput), name(kRestore), name(kIdList), name(kConfiguration)},

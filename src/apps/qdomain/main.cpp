@@ -1,7 +1,6 @@
 // qdomain: searches a profile database with the queries of a FASTA file, to find the domains that
 // they have.
 #include <algorithm>
-#include <iterator>
 #include <string>
 
 #include "runtime/errors/error_log.h"
@@ -22,35 +21,35 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum DomainArgument {
-  kArgQuery,
-  kArgDatabase,
-  kArgProtein,
-  kArgEvalue,
-  kArgView,
-  kArgOutput,
-  kArgXdropUngapped,
-  kArgSingleHit,
-  kArgFilter,
-  kArgXdrop,
-  kArgGapTrigger,
-  kArgThreads,
-  kArgShowKx,
-  kArgBelieveQuery,
-  kArgXdropFinal,
-  kArgAsnOutput,
-  kArgDescriptions,
-  kArgAlignments,
-  kArgDbLength,
-  kArgSearchSpace,
-  kArgHtml,
-  kArgLogFile,
-  kArgLowerCase,
-  kArgQueryLocation,
+// The options, each by its letter.
+enum : char {
+  kArgQuery = 'i',
+  kArgDatabase = 'd',
+  kArgProtein = 'p',
+  kArgEvalue = 'e',
+  kArgView = 'm',
+  kArgOutput = 'o',
+  kArgXdropUngapped = 'y',
+  kArgSingleHit = 'P',
+  kArgFilter = 'F',
+  kArgXdrop = 'X',
+  kArgGapTrigger = 'N',
+  kArgThreads = 'a',
+  kArgShowKx = 'I',
+  kArgBelieveQuery = 'J',
+  kArgXdropFinal = 'Z',
+  kArgAsnOutput = 'O',
+  kArgDescriptions = 'v',
+  kArgAlignments = 'b',
+  kArgDbLength = 'z',
+  kArgSearchSpace = 'Y',
+  kArgHtml = 'T',
+  kArgLogFile = 'l',
+  kArgLowerCase = 'U',
+  kArgQueryLocation = 'L',
 };
 
-Arg myargs[] = {
+constexpr Arg kOptions[] = {
     {"Input query sequence (this parameter must be set)", "stdin", nullptr, nullptr, false, 'i',
      kArgFileIn},
     {"RPS QUORL Database", nullptr, nullptr, nullptr, false, 'd', kArgFileIn},
@@ -99,6 +98,8 @@ Arg myargs[] = {
      "      0 in 'stop' refers to the end of the sequence",
      "0,0", nullptr, nullptr, true, 'L', kArgString},
 };
+ArgTable<kOptions> myargs;
+using DomainArgument = decltype(myargs)::Letter;
 
 constexpr int32_t kBatchLetters = 10000;
 
@@ -169,7 +170,7 @@ int16_t search(const SQuorlOptions& options, const char* program) {
 }  // namespace
 
 int16_t Qel_Main() {
-  if (!Qel_GetArgs(with_version("qdomain").c_str(), std::size(myargs), myargs)) return 1;
+  if (!Qel_GetArgs(with_version("qdomain").c_str(), myargs.size(), myargs.data())) return 1;
   if (!keeps_files({text(kArgOutput), text(kArgAsnOutput), text(kArgLogFile)}, {text(kArgQuery)},
                    text(kArgDatabase))) {
     return 1;

@@ -18,10 +18,10 @@ namespace {
 void warn_of_missing_report(bool for_core) {
   const int32_t kind = integer(kArgOutputKind);
   if (kind == kOutputReport || (!for_core && kind >= kOutputAsnText)) return;
-  for (const GreedyArgument option : {kArgAsnOutput, kArgMaskedQuery}) {
-    if (!text(option)) continue;
+  for (const Arg& option : {myargs[kArgAsnOutput], myargs[kArgMaskedQuery]}) {
+    if (!option.strvalue) continue;
     post_error("qgreedy", SEV_WARNING, 1, 0, "The option -%c has no effect without -D 2",
-               myargs[option].tag);
+               option.tag);
   }
 }
 

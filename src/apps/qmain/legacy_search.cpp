@@ -55,11 +55,11 @@ bool lacks_genetic_code(int32_t code) { return code != 0 && register_genetic_cod
 std::string contradiction() {
   const int32_t view = integer(kArgView);
   const uint8_t program = QuorlGetProgramNumber(text(kArgProgram));
-  for (const auto& [translates, argument] :
-       {std::pair(translates_query(program), kArgQueryGeneticCode),
-        std::pair(translates_subject(program), kArgDbGeneticCode)}) {
-    if (translates && lacks_genetic_code(integer(argument))) {
-      return "There is no genetic code " + std::to_string(integer(argument));
+  for (const auto& [translates, code] :
+       {std::pair(translates_query(program), integer(kArgQueryGeneticCode)),
+        std::pair(translates_subject(program), integer(kArgDbGeneticCode))}) {
+    if (translates && lacks_genetic_code(code)) {
+      return "There is no genetic code " + std::to_string(code);
     }
   }
   if (is_text(view) && view != kViewPairwise && translates_query(program)) {

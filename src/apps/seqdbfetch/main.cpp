@@ -1,6 +1,4 @@
 // seqdbfetch: prints sequences, identifier lists, organisms or facts from a sequence database.
-#include <iterator>
-
 #include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
@@ -14,26 +12,26 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum {
-  kDatabase,
-  kMolecule,
-  kIds,
-  kIdFile,
-  kDuplicates,
-  kLineLength,
-  kTargetOnly,
-  kOutput,
-  kCtrlA,
-  kDump,
-  kRange,
-  kStrand,
-  kTaxonomy,
-  kInfoOnly,
-  kPig,
+// The options, each by its letter.
+enum : char {
+  kDatabase = 'd',
+  kMolecule = 'p',
+  kIds = 's',
+  kIdFile = 'i',
+  kDuplicates = 'a',
+  kLineLength = 'l',
+  kTargetOnly = 't',
+  kOutput = 'o',
+  kCtrlA = 'c',
+  kDump = 'D',
+  kRange = 'L',
+  kStrand = 'S',
+  kTaxonomy = 'T',
+  kInfoOnly = 'I',
+  kPig = 'P',
 };
 
-Arg options[] = {
+constexpr Arg kOptions[] = {
     {"Database", "nr", nullptr, nullptr, true, 'd', kArgString},
     {"Type of file\n"
      "         G - guess mode (look for protein, then nucleotide)\n"
@@ -70,6 +68,7 @@ Arg options[] = {
      'I', kArgBoolean},
     {"Retrieve sequences with this PIG", nullptr, nullptr, nullptr, true, 'P', kArgInteger},
 };
+ArgTable<kOptions> options;
 
 int molecule_of(const char* letter) {
   if (Qel_StringICmp(letter, "T") == 0) return kProteinDb;
@@ -90,7 +89,7 @@ const char* idle_wish(const SeqdbfetchRequest& request) {
 }  // namespace
 
 int16_t Qel_Main() {
-  if (!Qel_GetArgs(with_version("seqdbfetch").c_str(), std::size(options), options)) return 1;
+  if (!Qel_GetArgs(with_version("seqdbfetch").c_str(), options.size(), options.data())) return 1;
   if (!Qel_ErrSetLogfile("stderr", kLogAppend)) return 1;
 
   SeqdbfetchRequest request;

@@ -19,27 +19,27 @@ namespace quorl {
 
 namespace {
 
-// Places in the table of options.
-enum {
-  kTitle,
-  kInput,
-  kLogFile,
-  kProtein,
-  kParseIds,
-  kAsn,
-  kBinary,
-  kSeqEntry,
-  kBaseName,
-  kVolumeSize,
-  kSparse,
-  kVerbose,
-  kAliasName,
-  kKxFile,
-  kBinaryKxFile,
-  kTaxidFile,
+// The options, each by its letter.
+enum : char {
+  kTitle = 't',
+  kInput = 'i',
+  kLogFile = 'l',
+  kProtein = 'p',
+  kParseIds = 'o',
+  kAsn = 'a',
+  kBinary = 'b',
+  kSeqEntry = 'e',
+  kBaseName = 'n',
+  kVolumeSize = 'v',
+  kSparse = 's',
+  kVerbose = 'V',
+  kAliasName = 'L',
+  kKxFile = 'F',
+  kBinaryKxFile = 'B',
+  kTaxidFile = 'T',
 };
 
-Arg options_table[] = {
+constexpr Arg kOptions[] = {
     {"Title for database file", nullptr, nullptr, nullptr, true, 't', kArgString},
     {"Input file(s) for formatting", nullptr, nullptr, nullptr, true, 'i', kArgFileIn},
     {"Logfile name:", "seqdbmake.log", nullptr, nullptr, true, 'l', kArgFileOut},
@@ -73,8 +73,9 @@ Arg options_table[] = {
     {"Taxid file to set the taxonomy ids in ASN.1 deflines", nullptr, nullptr, nullptr, true, 'T',
      kArgFileIn},
 };
+ArgTable<kOptions> options_table;
 
-std::string text(int option) {
+std::string text(decltype(options_table)::Letter option) {
   const char* value = options_table[option].strvalue;
   return value ? value : "";
 }

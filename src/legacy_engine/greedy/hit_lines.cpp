@@ -144,35 +144,41 @@ std::string QgreedyPrintAlignInfo(const QuorlSearchBlk& search) {
   SubjectBases bases;
   std::string lines;
   for (const QUORL_HSP* hsp : search.hit_list->hsp_array) {
-    TabularLine line{};
+    int32_t length = 0, gaps = 0, gap_openings = 0;
     std::vector<BaseRun> runs;
     for (const auto [kind, count] : hsp->gap_info->script) {
       runs.push_back({kind != kSecondOnly, kind != kFirstOnly, count});
-      line.length += count;
+      length += count;
       if (kind == kPairs) continue;
-      line.gaps += count;
-      ++line.gap_openings;
+      gaps += count;
+      ++gap_openings;
     }
-    line.identities = hsp->num_ident;
-    if (100.0f * hsp->num_ident < search.parameters.greedy_params->identity_cutoff * line.length) {
+    if (100.0f * hsp->num_ident < search.parameters.greedy_params->identity_cutoff * length) {
       continue;
     }
-    line.labels = query_label(search, hsp->context / 2, true) + "\t" + subject;
     const HitPlace place = place_of(search, *hsp);
-    line.query_start = place.query_start;
-    line.query_end = place.query_end;
-    line.subject_start = place.minus ? place.subject_end : place.subject_start;
-    line.subject_end = place.minus ? place.subject_start : place.subject_end;
-    line.evalue = hsp->evalue;
     const Quorl_KarlinBlk& karlin = search.score_block->kbp[hsp->context];
-    line.bit_score = (hsp->score * karlin.Lambda - karlin.logK) / std::numbers::ln2;
+    AlignedRows rows;
     const uint8_t* letters =
         with_sequences ? bases.read(search, hsp->subject.offset, hsp->subject.length) : nullptr;
     if (letters) {
       const uint8_t* query = search.contexts[hsp->context].query->sequence + hsp->query.offset;
-      line.sequences = FillSequenceBuffers(runs, query, letters, place.minus);
+      rows = FillSequenceBuffers(runs, query, letters, place.minus);
     }
-    lines += tabular_line(line);
+    lines += tabular_line(
+        {.query = query_label(search, hsp->context / 2, true),
+         .subject = subject,
+         .extent = {.length = length,
+                    .identities = hsp->num_ident,
+                    .gaps = gaps,
+                    .gap_openings = gap_openings,
+                    .query_start = place.query_start,
+                    .query_end = place.query_end,
+                    .subject_start = place.minus ? place.subject_end : place.subject_start,
+                    .subject_end = place.minus ? place.subject_start : place.subject_end},
+         .evalue = hsp->evalue,
+         .bit_score = (hsp->score * karlin.Lambda - karlin.logK) / std::numbers::ln2,
+         .rows = std::move(rows)});
   }
   return lines;
 }

@@ -1,13 +1,19 @@
 // The command line of a program as a table of options, each a dash, a letter and a value.
 //
-//   static Arg options[] = {
+//   constexpr Arg kOptions[] = {
 //       {"Query file", "stdin", nullptr, nullptr, true, 'i', kArgFileIn},
 //       {"E-value", "10.0", "0", nullptr, true, 'e', kArgReal},
 //   };
-//   if (!Qel_GetArgs("demo 1.0.0", std::size(options), options)) return 1;
+//   ArgTable<kOptions> options;
+//   if (!Qel_GetArgs("demo 1.0.0", options.size(), options.data())) return 1;
+//   search(options['i'].strvalue, options['e'].floatvalue);
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
 
 namespace quorl {
 
@@ -34,6 +40,26 @@ struct Arg {
   double floatvalue = 0;  // the values, filled in by type
   int32_t intvalue = 0;
   char* strvalue = nullptr;  // owned by the table until Qel_FreeArgs
+};
+
+// The options of a program, each found by its letter when the program is compiled.
+template <const auto& kRows>
+class ArgTable : public std::array<Arg, std::size(kRows)> {
+ public:
+  class Letter {
+   public:
+    consteval Letter(char letter)
+        : row_(std::ranges::find(kRows, letter, &Arg::tag) - std::begin(kRows)) {
+      if (std::ranges::count(kRows, letter, &Arg::tag) != 1) throw "not the letter of one option";
+    }
+
+   private:
+    friend ArgTable;
+    std::ptrdiff_t row_;
+  };
+
+  constexpr ArgTable() : std::array<Arg, std::size(kRows)>(std::to_array(kRows)) {}
+  Arg& operator[](Letter letter) { return this->data()[letter.row_]; }
 };
 
 // Fills the table from the defaults and the command line. False after an error, which has been

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <optional>
 #include <string>
 
@@ -31,6 +32,48 @@ namespace quorl {
 namespace {
 
 constexpr size_t kLongestLine = 255;
+
+using AddValue = void(std::string& text, const TabularLine& line, const ScoreTexts& scores);
+
+template <auto kField>
+void number(std::string& text, const TabularLine& line, const ScoreTexts&) {
+  add_number(text, line.extent.*kField);
+}
+
+void identity(std::string& text, const TabularLine& line, const ScoreTexts&) {
+  const double percent = 100.0 * line.extent.identities / line.extent.length;
+  // Only a perfect match is shown as one.
+  add_decimals(text, percent >= 99.995 && percent < 100 ? 99.99 : percent, 2);
+}
+
+void mismatches(std::string& text, const TabularLine& line, const ScoreTexts&) {
+  add_number(text, line.extent.length - line.extent.gaps - line.extent.identities);
+}
+
+struct Column {
+  const char* name;
+  AddValue* add;
+};
+constexpr Column kColumns[] = {
+    {"Query id", [](auto& text, auto& line, auto&) { text += line.query.value; }},
+    {"Subject id", [](auto& text, auto& line, auto&) { text += line.subject.value; }},
+    {"% identity", identity},
+    {"alignment length", number<&HitExtent::length>},
+    {"mismatches", mismatches},
+    {"gap openings", number<&HitExtent::gap_openings>},
+    {"q. start", number<&HitExtent::query_start>},
+    {"q. end", number<&HitExtent::query_end>},
+    {"s. start", number<&HitExtent::subject_start>},
+    {"s. end", number<&HitExtent::subject_end>},
+    {"e-value", [](auto& text, auto&, auto& scores) { text += scores.evalue; }},
+    {"bit score", [](auto& text, auto&, auto& scores) { text += scores.bit_score; }},
+    {"query seq.", [](auto& text, auto& line, auto&) { text += line.rows.query; }},
+    {"subject seq.", [](auto& text, auto& line, auto&) { text += line.rows.subject; }},
+};
+// The last two are for those who ask for them.
+std::span<const Column> columns(bool with_rows) {
+  return std::span(kColumns).first(std::size(kColumns) - (with_rows ? 0 : 2));
+}
 
 std::string first_word(const char* text) { return std::string(text, strcspn(text, " \t")); }
 
@@ -65,58 +108,59 @@ int32_t count_gap_openings(const SeqAlign& hit) {
 }
 
 // Counts and positions; nothing when a sequence can't be had.
-std::optional<TabularLine> counted(const SeqAlign& hit, ReportedSequences& sequences) {
+std::optional<HitExtent> counted(const SeqAlign& hit, ReportedSequences& sequences) {
   const auto pair = aligned_letters(&hit, sequences);
   if (!pair) return std::nullopt;
   const TxAlignSum sum = count_columns(*pair, nullptr);
-  TabularLine line{.labels = {},
-                   .length = sum.len,
+  HitExtent extent{.length = sum.len,
                    .identities = sum.identical,
                    .gaps = sum.gaps,
                    .gap_openings = count_gap_openings(hit),
                    .query_start = pair->master.from + 1,
                    .query_end = pair->master.to + 1,
                    .subject_start = pair->target.from + 1,
-                   .subject_end = pair->target.to + 1,
-                   .evalue = HUGE_VAL,
-                   .bit_score = 0};
-  if (pair->master.reversed()) std::swap(line.query_start, line.query_end);
-  if (pair->target.reversed()) std::swap(line.subject_start, line.subject_end);
-  return line;
+                   .subject_end = pair->target.to + 1};
+  if (pair->master.reversed()) std::swap(extent.query_start, extent.query_end);
+  if (pair->target.reversed()) std::swap(extent.subject_start, extent.subject_end);
+  return extent;
 }
 
 // The parts of a discontinuous hit together. As in its pairwise report, what the query has between
 // them is a gap.
-std::optional<TabularLine> counted_whole(const SeqAlign& hit, ReportedSequences& sequences) {
+std::optional<HitExtent> counted_whole(const SeqAlign& hit, ReportedSequences& sequences) {
   if (hit.segtype != SEGS_DISC) return counted(hit, sequences);
-  std::optional<TabularLine> whole;
+  std::optional<HitExtent> whole;
   for (const SeqAlign& part : each(static_cast<const SeqAlign*>(hit.segs))) {
-    const std::optional<TabularLine> own = counted(part, sequences);
+    const std::optional<HitExtent> own = counted(part, sequences);
     if (!own) return std::nullopt;
     if (!whole) {
       whole = own;
       continue;
     }
     const int32_t between = own->query_start - whole->query_end - 1;
-    whole->length += own->length + between;
-    whole->identities += own->identities;
-    whole->gaps += own->gaps + between;
-    whole->gap_openings += own->gap_openings + (between > 0);
+    whole->length.value += own->length + between;
+    whole->identities.value += own->identities;
+    whole->gaps.value += own->gaps + between;
+    whole->gap_openings.value += own->gap_openings + (between > 0);
     whole->query_end = own->query_end;
     whole->subject_end = own->subject_end;
   }
   return whole;
 }
 
-void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::string& labels,
-               std::FILE* file) {
-  std::optional<TabularLine> line = counted_whole(hit, sequences);
-  if (!line) return;
+void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::string& query,
+               const std::string& subject, std::FILE* file) {
+  const std::optional<HitExtent> extent = counted_whole(hit, sequences);
+  if (!extent) return;
   int32_t score = 0, number = 1;
-  GetBestScoreAndEvalueFromScorePtr(find_score_in_align(&hit), &score, &line->bit_score,
-                                    &line->evalue, &number);
-  line->labels = labels;
-  const std::string text = tabular_line(*line);
+  double bit_score = 0, evalue = HUGE_VAL;
+  GetBestScoreAndEvalueFromScorePtr(find_score_in_align(&hit), &score, &bit_score, &evalue,
+                                    &number);
+  const std::string text = tabular_line({.query = query,
+                                         .subject = subject,
+                                         .extent = *extent,
+                                         .evalue = evalue,
+                                         .bit_score = bit_score});
   fwrite(text.data(), 1, text.size(), file);
 }
 
@@ -141,21 +185,17 @@ std::string without_local_tag(const std::string& label) {
 }
 
 std::string tabular_line(const TabularLine& line) {
-  double identity = 100.0 * line.identities / line.length;
-  // Only a perfect match is shown as one.
-  if (identity >= 99.995 && identity < 100) identity = 99.99;
-  const ScoreTexts texts = ScoreAndEvalueToBuffers(line.bit_score, line.evalue, 0);
-  std::string text = line.labels + '\t';
-  add_decimals(text, identity, 2);
-  for (int32_t number : {line.length, line.length - line.gaps - line.identities, line.gap_openings,
-                         line.query_start, line.query_end, line.subject_start, line.subject_end}) {
+  const ScoreTexts scores = ScoreAndEvalueToBuffers(line.bit_score, line.evalue, 0);
+  std::string text;
+  for (const Column& column : columns(!line.rows.query.empty())) {
+    column.add(text, line, scores);
     text += '\t';
-    add_number(text, number);
   }
-  return text + '\t' + texts.evalue + '\t' + texts.bit_score + line.sequences + '\n';
+  text.back() = '\n';
+  return text;
 }
 
-std::string FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* query,
+AlignedRows FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* query,
                                 const uint8_t* subject, bool turned) {
   const char* letters = turned ? "TGCAYRKMWSVHDBN-" : "ACGTRYMKWSBDHVN-";
   std::string rows[2];
@@ -168,7 +208,7 @@ std::string FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* qu
   if (turned) {
     for (std::string& row : rows) std::ranges::reverse(row);
   }
-  return "\t" + rows[0] + "\t" + rows[1];
+  return {std::move(rows[0]), std::move(rows[1])};
 }
 
 void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
@@ -181,19 +221,22 @@ void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
                               const TabularSettings& settings, ReportedSequences& sequences,
                               std::FILE* file) {
   if (!aligns) return;
-  const std::string query_text = query_label(query, settings.believe_query) + "\t";
+  const std::string query_text = query_label(query, settings.believe_query);
   const SeqAlign* previous = nullptr;
-  std::string labels;
+  std::optional<std::string> subject_text;
   int32_t subjects = 0;
   for (const SeqAlign& align : each(aligns)) {
     if (!previous || !same_subject(previous, &align)) {
       if (++subjects > settings.subjects) return;
       const Bioseq* subject = sequences.subject(TxGetSubjectIdFromSeqAlign(&align));
-      labels = subject && subject->id ? query_text + subject_label(subject, &align) : "";
+      subject_text.reset();
+      if (subject && subject->id) subject_text = subject_label(subject, &align);
     }
     previous = &align;
-    if (labels.empty()) continue;
-    for (const SeqAlign& hit : hits_of(&align)) print_hit(hit, sequences, labels, file);
+    if (!subject_text) continue;
+    for (const SeqAlign& hit : hits_of(&align)) {
+      print_hit(hit, sequences, query_text, *subject_text, file);
+    }
   }
 }
 
@@ -235,11 +278,11 @@ void PrintTabularOutputHeader(const char* database, Bioseq* query, const SeqLoc*
   }
   // However many databases there are, their names stay on the line that is marked as a comment.
   if (database) text += std::string("# Database: ") + database + "\n";
-  text +=
-      "# Fields: Query id, Subject id, % identity, alignment length, mismatches, gap openings, "
-      "q. start, q. end, s. start, s. end, e-value, bit score";
-  if (getenv("PRINT_SEQUENCES")) text += ", query seq., subject seq.";
-  text += "\n";
+  text += "# Fields: ";
+  for (const Column& column : columns(getenv("PRINT_SEQUENCES"))) {
+    text += std::string(column.name) + ", ";
+  }
+  text.replace(text.size() - 2, 2, "\n");
   fwrite(text.data(), 1, text.size(), file);
 }
 

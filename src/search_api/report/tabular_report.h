@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <span>
 #include <string>
+#include <utility>
 
 #include "objects/forward.h"
 
@@ -19,13 +20,31 @@ struct TabularSettings {
 
 std::string without_local_tag(const std::string& label);  // "lcl|"
 
-// One hit. Positions count from 1; those of a sequence that is read backwards go down.
+// A field without a default: a record that leaves it out doesn't compile.
+template <class T>
+struct Required {
+  Required(T given) : value(std::move(given)) {}
+  operator const T&() const { return value; }
+  T value;
+};
+
+// The aligned letters of both sequences, with gaps.
+struct AlignedRows {
+  std::string query, subject;
+};
+
+// Positions count from 1; those of a sequence that is read backwards go down.
+struct HitExtent {
+  Required<int32_t> length, identities, gaps, gap_openings;
+  Required<int32_t> query_start, query_end, subject_start, subject_end;
+};
+
+// One hit.
 struct TabularLine {
-  std::string labels;  // the query's and the subject's, with a tab between them
-  int32_t length, identities, gaps, gap_openings;
-  int32_t query_start, query_end, subject_start, subject_end;
-  double evalue, bit_score;
-  std::string sequences = {};  // two more columns, each with a tab before it, or nothing
+  Required<std::string> query, subject;  // their labels
+  HitExtent extent;
+  Required<double> evalue, bit_score;
+  AlignedRows rows = {};  // two more columns, or nothing
 };
 std::string tabular_line(const TabularLine& line);
 
@@ -34,9 +53,9 @@ struct BaseRun {
   bool of_query, of_subject;
   int32_t count;
 };
-// The aligned bases as the two more columns. Codes are those of the engine's nucleotides; with
-// `turned` the rows show the other strand of both sequences.
-std::string FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* query,
+// The aligned bases. Codes are those of the engine's nucleotides; with `turned` the rows show the
+// other strand of both sequences.
+AlignedRows FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* query,
                                 const uint8_t* subject, bool turned);
 
 // The hits of one query. Many queries in a row may share the reader of the sequences: often they

@@ -13,7 +13,7 @@ namespace quorl {
 
 namespace {
 
-constexpr std::array<QualNameRow, 110> kQualifiers = {{
+constexpr QualNameRow kQualifiers[] = {
     {"allele", QualClassText},
     {"anticodon", QualClassPosAa},
     {"bound_moiety", QualClassText},
@@ -124,7 +124,7 @@ constexpr std::array<QualNameRow, 110> kQualifiers = {{
     {"satellite", QualClassText},
     {"gene_synonym", QualClassText},
     {"UniProtKB_evidence", QualClassText},
-}};
+};
 
 constexpr std::string_view kCore =
     "allele citation db_xref evidence experiment gene gene_synonym inference label locus_tag map "
@@ -239,7 +239,7 @@ constexpr KeyWords kKeys[] = {
 };
 
 constexpr int16_t number_of(std::string_view name) {
-  for (size_t i = 0; i < kQualifiers.size(); ++i) {
+  for (size_t i = 0; i < std::size(kQualifiers); ++i) {
     if (kQualifiers[i].name == name) return static_cast<int16_t>(i);
   }
   return -1;
@@ -261,15 +261,23 @@ constexpr bool has_word(std::string_view words, std::string_view wanted) {
   return found;
 }
 
+// Of a word in the lists above. One that names no qualifier doesn't compile.
+constexpr int16_t known_number(std::string_view name) {
+  const int16_t number = number_of(name);
+  if (number < 0) throw "no qualifier has this name";
+  return number;
+}
+
 constexpr FeatureKeyRow make_row(const KeyWords& words) {
   FeatureKeyRow row = {};
   row.key = words.key;
   std::fill(std::begin(row.mandatory), std::end(row.mandatory), int16_t{-1});
   std::fill(std::begin(row.optional), std::end(row.optional), int16_t{-1});
-  each_word(words.mandatory,
-            [&](std::string_view word) { row.mandatory[row.mandatory_count++] = number_of(word); });
+  each_word(words.mandatory, [&](std::string_view word) {
+    row.mandatory[row.mandatory_count++] = known_number(word);
+  });
   const auto add = [&](std::string_view word) {
-    row.optional[row.optional_count++] = number_of(word);
+    row.optional[row.optional_count++] = known_number(word);
   };
   if (words.has_core) {
     each_word(kCore, [&](std::string_view word) {
