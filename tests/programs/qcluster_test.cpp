@@ -141,6 +141,24 @@ TEST_F(Qcluster, GroupsNeighboursOfAllThresholds) {
   EXPECT_GE(std::ranges::unique(different).begin() - different.begin(), 6);
 }
 
+// Of thousands most pairs are told apart by their best stretch. Those here are about as alike as
+// neighbours must be.
+TEST_F(Qcluster, GroupsThousandsAsItGroupsFew) {
+  std::string sequences;
+  for (int i = 0; i < 1500; ++i) {
+    const std::string protein = random_.protein(100 + random_.below(10));
+    for (const int percent : {0, 8 + random_.below(12)}) {
+      sequences += ">" + std::to_string(i) + "_" + std::to_string(percent) + "\n" +
+                   random_.mutate(protein, percent, 4) + "\n";
+    }
+  }
+  write("many.fa", sequences);
+  const std::string groups = clusters("-i many.fa -a 4 -s all");
+  EXPECT_GT(std::ranges::count(groups, '\n'), 1800);
+  EXPECT_LT(std::ranges::count(groups, '\n'), 2700);
+  EXPECT_EQ(clusters("-i many.fa -a 4"), groups);
+}
+
 TEST_F(Qcluster, GroupsNucleotidesOnBothStrands) {
   std::string sequences = ">lcl|short\nACGTACGTACGT\n";
   for (int i = 0; i < 30; ++i) {

@@ -11,6 +11,8 @@
 #include <utility>
 #include <vector>
 
+#include "apps/qcluster/common_stretches.h"
+#include "apps/qcluster/link_scores.h"
 #include "apps/qcluster/neighbour_search.h"
 #include "apps/qcluster/possible_links.h"
 #include "apps/qcluster/progress.h"
@@ -69,25 +71,22 @@ double percent_identity(QuorlSearchBlk* search, const QUORL_HSP& hsp) {
   return GapAlignPercentIdentity(*align);
 }
 
-// Sequences as a mask that knows how many they are.
-struct SubjectSet {
-  explicit SubjectSet(int32_t sequence_count) : mask(OIDListNew(sequence_count - 1)) {}
-  void add(int32_t oid) {
-    if (mask->contains(oid)) return;
-    OIDListAdd(mask.get(), oid);
-    ++count;
-  }
-  std::shared_ptr<OIDList> mask;
-  int64_t count = 0;
+// Which pairs need a search when only links are wanted.
+struct LinkLimits {
+  explicit LinkLimits(const NeighbourSearch& search)
+      : scores(search.wanted, search.options),
+        possible(search.database, search.sequences, search.wanted, scores) {}
+  LinkScores scores;
+  PossibleLinks possible;
 };
 
 // The search of one group.
 class GroupSearch {
  public:
-  // With possible links the other pairs are left out.
-  GroupSearch(const NeighbourSearch& search, const PossibleLinks* possible_links, QueryGroup* group)
+  // With limits the pairs that can't be linked are left out, and those that already are.
+  GroupSearch(const NeighbourSearch& search, const LinkLimits* limits, QueryGroup* group)
       : search_(search),
-        possible_links_(possible_links),
+        limits_(limits),
         group_(*group),
         options_(QUORLOptionCopy(search.options)),
         shares_words_(can_scan_together(*options_)) {
@@ -96,11 +95,15 @@ class GroupSearch {
 
   void run() {
     HeldPosts posts;
+    if (limits_) find_possible_subjects();
     Searches searches;
-    for (const int32_t query : group_.queries) {
+    for (size_t i = 0; i < group_.queries.size(); ++i) {
+      const int32_t query = group_.queries[i];
+      if (limits_ && subjects_[i].empty()) continue;
       auto search = set_up(query);
       group_.failure = failure_of(query, search.get());
       if (group_.failure) break;
+      if (limits_) search->thread_info->allowed_oids = mask_of(subjects_[i]);
       searches.push_back(std::move(search));
     }
     if (!searches.empty() && !scan(searches)) {  // a subject can't be read
@@ -144,34 +147,80 @@ class GroupSearch {
       do_the_quorl_run(alone);
       return !search->query_invalid;
     };
-    const bool together = shares_words_ && (!possible_links_ || keep_possible_links(searches));
-    if (!together) return std::ranges::all_of(searches, scan_alone);
+    if (!shares_words_ || !have_subjects_in_common())
+      return std::ranges::all_of(searches, scan_alone);
     std::vector<QuorlSearchBlk*> all;
     for (const auto& search : searches) all.push_back(search.get());
     return scan_together(all);
   }
 
-  // Leaves out the subjects that can't be linked to a query, or already are. Whether the queries
-  // have enough of the others in common to be searched together: two pairs of three may be in vain,
-  // so much cheaper are shared words.
-  bool keep_possible_links(const Searches& searches) {
-    const int32_t count = search_.sequences.count();
-    SubjectSet all(count);
-    int64_t pairs = 0;
-    for (size_t i = 0; i < searches.size(); ++i) {
-      const int32_t query = group_.queries[i];
-      const int32_t root = search_.clusters.root_of(query);
-      SubjectSet possible(count);
-      for (int32_t subject = query + 1; subject < count; ++subject) {
-        if (!possible_links_->can_link(query, subject)) continue;
-        if (search_.clusters.root_of(subject) == root) continue;
-        possible.add(subject);
-        all.add(subject);
+  // Gives each query the subjects after it that could be linked to it and are not yet.
+  void find_possible_subjects() {
+    subjects_.assign(group_.queries.size(), {});
+    std::vector<int32_t> possible;  // for any query
+    std::ranges::copy_if(limits_->possible.partners(group_.queries), std::back_inserter(possible),
+                         [this](int32_t subject) { return is_possible(subject); });
+    constexpr size_t kFew = 1500;  // are searched in the time that it takes to list stretches
+    if (possible.size() > kFew) return find_subjects_in_common(possible);
+    for (const int32_t subject : possible) add_to_all(subject);
+  }
+  // The same where an alignment is not needed to tell of most.
+  void find_subjects_in_common(std::span<const int32_t> possible) {
+    std::vector<std::span<const uint8_t>> queries;
+    for (const int32_t query : group_.queries) queries.push_back(letters_of(query));
+    const CommonStretches stretches(limits_->scores, search_.wanted, queries);
+    for (const int32_t subject : possible) {
+      const std::span<const uint8_t> letters = letters_of(subject);
+      if (CommonStretches::has_others(letters)) {
+        add_to_all(subject);
+        continue;
       }
-      pairs += possible.count;
-      searches[i]->thread_info->allowed_oids = std::move(possible.mask);
+      for (size_t i = 0; i < queries.size(); ++i) {
+        if (!stretches.tell_of(i)) add_to(i, subject);
+      }
+      stretches.find(letters, [&](int32_t i) { add_to(size_t(i), subject); });
     }
-    return 3 * pairs >= all.count * static_cast<int64_t>(searches.size());
+  }
+  bool is_possible(int32_t subject) const {
+    return std::ranges::any_of(group_.queries, [&](int32_t query) {
+      return subject > query && limits_->possible.can_link(query, subject);
+    });
+  }
+  void add_to_all(int32_t subject) {
+    for (size_t i = 0; i < subjects_.size(); ++i) add_to(i, subject);
+  }
+  void add_to(size_t i, int32_t subject) {
+    const int32_t query = group_.queries[i];
+    std::vector<int32_t>& subjects = subjects_[i];
+    if (subject <= query || (!subjects.empty() && subjects.back() == subject)) return;
+    if (search_.clusters.root_of(subject) == search_.clusters.root_of(query)) return;
+    if (limits_->possible.can_link(query, subject)) subjects.push_back(subject);
+  }
+  std::span<const uint8_t> letters_of(int32_t oid) const {
+    const uint8_t* letters = nullptr;
+    const int32_t length = readdb_get_sequence(search_.database, oid, &letters);
+    return {letters, static_cast<size_t>(length)};
+  }
+  std::shared_ptr<OIDList> mask_of(const std::vector<int32_t>& subjects) const {
+    std::shared_ptr<OIDList> mask = OIDListNew(search_.sequences.count() - 1);
+    for (const int32_t subject : subjects) OIDListAdd(mask.get(), subject);
+    return mask;
+  }
+
+  // Whether the queries are to be searched together: two pairs of three may be in vain, so much
+  // cheaper are shared words.
+  bool have_subjects_in_common() const {
+    if (!limits_) return true;
+    size_t pairs = 0, queries = 0;
+    std::vector<int32_t> all;
+    for (const std::vector<int32_t>& subjects : subjects_) {
+      pairs += subjects.size();
+      queries += !subjects.empty();
+      all.insert(all.end(), subjects.begin(), subjects.end());
+    }
+    std::ranges::sort(all);
+    const auto same = std::ranges::unique(all);
+    return 3 * pairs >= (all.size() - same.size()) * queries;
   }
 
   // Takes the HSPs of a subject: its best one makes a pair of neighbours.
@@ -188,8 +237,9 @@ class GroupSearch {
   }
 
   const NeighbourSearch& search_;
-  const PossibleLinks* possible_links_;
+  const LinkLimits* limits_;
   QueryGroup& group_;
+  std::vector<std::vector<int32_t>> subjects_;  // of each query, with limits
   const OwnedOptions options_;
   const bool shares_words_;
 };
@@ -203,7 +253,7 @@ class ProteinSearch {
     queries_.resize(search.sequences.count() - done_);
     std::iota(queries_.begin(), queries_.end(), done_);
     if (!search.neighbour_file) {
-      possible_links_.emplace(search.database, search.sequences, search.wanted, search.options);
+      limits_.emplace(search);
       sort_by_length();
     }
     make_groups();
@@ -211,10 +261,10 @@ class ProteinSearch {
 
   bool run() {
     if (!can_search_all()) return false;
-    const PossibleLinks* possible_links = possible_links_ ? &*possible_links_ : nullptr;
+    const LinkLimits* limits = limits_ ? &*limits_ : nullptr;
     return search_in_order(
         search_.options.thread_count, groups_.size(),
-        [&](size_t i) { GroupSearch(search_, possible_links, &groups_[i]).run(); },
+        [&](size_t i) { GroupSearch(search_, limits, &groups_[i]).run(); },
         [this](size_t i) { return report(&groups_[i]); });
   }
 
@@ -251,7 +301,7 @@ class ProteinSearch {
   }
 
   // Sequences that can be linked are of similar length, so queries that are have most subjects in
-  // common.
+  // common. They stay near their place, because each is searched against those behind it.
   void sort_by_length() {
     for (size_t begin = 0; begin < queries_.size(); begin += kProgressStep) {
       const size_t count = std::min<size_t>(kProgressStep, queries_.size() - begin);
@@ -296,8 +346,8 @@ class ProteinSearch {
 
   const NeighbourSearch& search_;
   const StoredPairs& stored_;
-  std::optional<PossibleLinks> possible_links_;  // when only links are wanted
-  std::vector<int32_t> queries_;                 // in the order of their search
+  std::optional<LinkLimits> limits_;  // when only links are wanted
+  std::vector<int32_t> queries_;      // in the order of their search
   std::vector<QueryGroup> groups_;
   int32_t done_ = 0;  // queries reported, here or by the search before
 };
