@@ -166,7 +166,8 @@ bool CheckForRecursion(std::span<const std::string> open_aliases, const std::str
   return false;
 }
 
-bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content) {
+bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content,
+                           const std::string& new_base) {
   const std::string directory = directory_prefix(base);
   const std::time_t now = std::time(nullptr);
   char date[32] = "\n";
@@ -178,8 +179,8 @@ bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const Alias
   if (content.volumes > 0) {
     text += SDX_ConstructMultivolumeDBList(Qel_FileNameFind(base.c_str()), content.volumes);
   } else {
-    text += list_for_alias(content.db_list, directory, [is_protein](const std::string& name) {
-      return find_database(name, is_protein);
+    text += list_for_alias(content.db_list, directory, [&](const std::string& name) {
+      return content.has_places ? name : find_database(name, is_protein);
     });
   }
   text += "\n#\n";
@@ -207,7 +208,8 @@ bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const Alias
     number_line("LENGTH", content.length);
   }
 
-  const std::string path = volume_file_name(base, is_protein, volume_file::kAlias);
+  const std::string path =
+      volume_file_name(new_base.empty() ? base : new_base, is_protein, volume_file::kAlias);
   const std::string unfinished = path + kUnfinished;
   std::ofstream out(unfinished, std::ios::binary);
   if (!out) return false;

@@ -34,19 +34,21 @@ bool CheckForRecursion(std::span<const std::string> open_aliases, const std::str
 // What an alias file is written from. Names of databases and lists are given as seen from the
 // current directory; they are written so that readers find them wherever they are started.
 struct AliasContent {
-  std::string title;      // empty: the base name
-  int volumes = 0;        // lists the volumes base.00, base.01 ...
-  std::string db_list;    // without volumes: these databases
-  int32_t first_oid = 0;  // from 1, 0 for no range
-  int32_t last_oid = 0;   // inclusive
-  int64_t length = 0;     // letters
+  std::string title;        // empty: the base name
+  int volumes = 0;          // lists the volumes base.00, base.01 ...
+  std::string db_list;      // without volumes: these databases
+  bool has_places = false;  // those are paths where they will lie, not names to search for
+  int32_t first_oid = 0;    // from 1, 0 for no range
+  int32_t last_oid = 0;     // inclusive
+  int64_t length = 0;       // letters
   int32_t num_seqs = 0;
   std::string oid_list;
   std::string kx_list;
 };
 
-// Writes base.pal or base.nal; false when that fails.
-bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content);
+// Writes base.pal or base.nal; false when that fails. With `new_base` it has that name for now.
+bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content,
+                           const std::string& new_base = "");
 // "base.00 base.01 ", for AliasContent::db_list.
 std::string SDX_ConstructMultivolumeDBList(const std::string& base, int volumes);
 

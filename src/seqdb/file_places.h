@@ -3,7 +3,8 @@
 // A new database is written in a directory of its own, under the names that its files will have.
 // Complete, the directory gets the name "db.pnew" or "db.nnew": that moment its files become those
 // of the database, and the old ones that it marks are gone. They are moved beside it afterwards,
-// one by one. Whoever reads the database meanwhile, or after a kill, finds each where it is.
+// one by one. Whoever reads the database meanwhile, or after a kill, finds each where it is. When
+// some of them belong to another name, "other.pnew" is a link to where they lie.
 #pragma once
 
 #include <cstdint>

@@ -151,6 +151,15 @@ TEST_F(DomainSearches, FindWholeDomainsWhereverABuildIsKilled) {
                                     "qdomain -d x -i query.fa -m 8 -e 1e-6");
 }
 
+TEST_F(DomainSearches, FindWholeDomainsWhileSeveralBuildsReplaceThem) {
+  make_domains({60, 40, 50});
+  write("query.fa", ">query\n" + domains_[0] + domains_[1] + "\n");
+  write("other", "d2.asnt\nd1.asnt\n");
+  const std::string build = "domdbmake -n x -l log$job -i ";
+  testing::expect_whole_during_builds(run, {build + "list", build + "other"},
+                                      "qdomain -d x -i query.fa -m 8 -e 1e-6");
+}
+
 // "d4 from 201, d1 from 428": the profiles of a chain, which are named by their place in the
 // database, with the first positions on the query.
 std::string places_of(const SeqAlign* alignments) {

@@ -1,4 +1,5 @@
-// Builds of a database that are killed at each of their changes to files in turn.
+// Builds of a database that are killed at each of their changes to files in turn, and builds that
+// overlap.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -20,12 +21,12 @@ namespace quorl::testing {
 // A machine has only some of the older calls.
 inline bool changes_files(uint64_t call) {
   static constexpr uint64_t kCalls[] = {
-      SYS_write,    SYS_writev, SYS_mkdirat, SYS_unlinkat, SYS_renameat2,
+      SYS_write,    SYS_writev, SYS_mkdirat, SYS_unlinkat, SYS_renameat2, SYS_symlinkat,
 #ifdef SYS_renameat
       SYS_renameat,
 #endif
 #ifdef SYS_rename
-      SYS_mkdir,    SYS_rmdir,  SYS_unlink,  SYS_rename,
+      SYS_mkdir,    SYS_rmdir,  SYS_unlink,  SYS_rename,   SYS_symlink,
 #endif
   };
   return std::ranges::count(kCalls, call);
@@ -88,6 +89,29 @@ void expect_whole_after_kills(Run run, const std::array<std::string, 2>& builds,
   EXPECT_GT(replaced, 0) << "none was killed while it took the place of the other";
   EXPECT_EQ(current, whole[1]);
   EXPECT_EQ(run("ls -d *.?new* *.?lock").out, "") << "left by those that were killed";
+}
+
+// Two jobs at once make one database, then the other, of the same name. "$job" is their number.
+template <class Run>
+void expect_whole_during_builds(Run run, const std::array<std::string, 2>& builds,
+                                const std::string& look) {
+  // A build that fails prints a line, and so does a search that fails or finds anything else.
+  const Outcome outcome = run("first() { " + builds[0] + "; }; second() { " + builds[1] +
+                              "; }; look() { " + look + " | cksum; }" + R"(
+    first && a=$(look)
+    second && b=$(look)
+    for job in 1 2; do
+      (for i in 1 2 3 4 5 6 7 8 9 10; do first && second || echo failed; done
+       : >done$job) 2>messages &
+    done
+    until [ -e done1 ] && [ -e done2 ]; do
+      found=$(look)
+      [ "$found" = "$a" ] || [ "$found" = "$b" ] || echo "$found"
+    done
+    wait
+    [ "$a" != "$b" ] || echo the same)");
+  EXPECT_EQ(outcome.out + outcome.err, "");
+  EXPECT_EQ(run("ls -d *.?new* *.?lock").out, "");
 }
 
 }  // namespace quorl::testing

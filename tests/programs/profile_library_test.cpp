@@ -7,6 +7,7 @@
 #include "legacy_engine/iterate/checkpoint.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/residue_freqs.h"
+#include "tests/programs/killed_builds.h"
 #include "tests/programs/run_program.h"
 
 namespace quorl {
@@ -131,6 +132,13 @@ TEST_F(ProfileLibraries, StayAsTheyAreWhenARunFails) {
     EXPECT_NE(run(line + " -P lib/set").status, 0) << line;
     EXPECT_EQ(run("diff -r before lib").out, "") << line;
   }
+}
+
+TEST_F(ProfileLibraries, AreWholeWhereverARunIsKilled) {
+  // It is mtxprep that goes on with them.
+  testing::expect_whole_after_kills(
+      run, {"mtxbuild -P lib/set -z 1 -S 10", "mtxbuild -P lib/set -z 1 -S 100"},
+      "rm -rf copy; cp -r lib copy; mtxprep -P copy/set -r F && cat copy/set.aux copy/set.mat");
 }
 
 TEST_F(ProfileLibraries, MayBeEmpty) {

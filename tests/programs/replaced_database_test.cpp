@@ -1,4 +1,6 @@
 // Databases that others take the place of: whatever happens, a name stands for one whole database.
+#include <filesystem>
+
 #include "tests/programs/killed_builds.h"
 #include "tests/programs/run_program.h"
 #include "tests/random_sequences.h"
@@ -29,25 +31,46 @@ TEST_F(ReplacedDatabases, AreWholeWhereverABuildIsKilled) {
       "seqdbfetch -d x -D 1 -l 0");
 }
 
+TEST_F(ReplacedDatabases, TakeTheirPlacesTogetherWithTheNamesOfTheirInputs) {
+  std::filesystem::create_directory("in");
+  write("in/a.fa", sequences("a", 3, 50));
+  write("b.fa", sequences("b", 2, 50));
+  // The letters of the inputs never change, only where in the database they are.
+  testing::expect_whole_after_kills(
+      run, {"seqdbmake -i 'in/a.fa b.fa' -n x", "seqdbmake -i 'b.fa in/a.fa' -n x"},
+      "seqdbfetch -d in/a.fa -D 1");
+  EXPECT_EQ(run("ls -d in/*new*").out, "");
+
+  // An input may be gone when the next run finishes what a killed one has left.
+  int change = 1;
+  while (testing::kill_at(change, "seqdbmake -i 'in/a.fa b.fa' -n x") == testing::Killed::kYes &&
+         !std::filesystem::exists("x.pnew")) {
+    ++change;
+  }
+  std::filesystem::remove_all("in");
+  EXPECT_EQ(run("seqdbmake -i b.fa -n x").status, 0);
+  EXPECT_EQ(run("ls -d x.?new*").out, "");
+}
+
+TEST_F(ReplacedDatabases, MayBeAliasFilesOverSeveralVolumes) {
+  write("kx.fa",
+        ">kx|1 a\n" + random_.protein(130'000) + "\n>kx|2 b\n" + random_.protein(130'000) + "\n");
+  write("all", "1\n2\n");
+  write("none", "3\n");
+  ASSERT_EQ(run("seqdbmake -i kx.fa -n x -o T -v 1 && seqdbmake -i x -F all -L part").status, 0);
+  const std::string before = run("seqdbfetch -d part -I T").out;
+  EXPECT_NE(before.find(" 2 sequences"), std::string::npos) << before;
+  EXPECT_EQ(run("seqdbmake -i x -F none -L part").status, 1);
+  EXPECT_EQ(run("seqdbfetch -d part -I T").out, before);
+  // A database takes the place of all files that a name stands for.
+  ASSERT_EQ(run("seqdbmake -i x -F all -L y && seqdbmake -i large.fa -n y -v 1").status, 0);
+  EXPECT_NE(run("seqdbfetch -d y -D 1 -l 0").out.find(" l1\n"), std::string::npos);
+}
+
 TEST_F(ReplacedDatabases, AreWholeWhileSeveralBuildsReplaceThem) {
-  // A build that fails prints a line, and so does a search that fails or finds anything else.
-  write("race", R"(
-    build() { seqdbmake -i $1.fa -n x -v 1 -o T -l log$job; }
-    look() { seqdbfetch -d x -D 1 -l 0 | cksum; }
-    build small && small=$(look)
-    build large && large=$(look)
-    for job in 1 2; do
-      (for i in 1 2 3 4 5 6 7 8 9 10; do build small && build large || echo failed; done
-       : >done$job) 2>log &
-    done
-    until [ -e done1 ] && [ -e done2 ]; do
-      found=$(look)
-      [ "$found" = "$small" ] || [ "$found" = "$large" ] || echo "$found"
-    done
-    wait)");
-  const Outcome outcome = run("sh ./race");
-  EXPECT_EQ(outcome.out + outcome.err, "");
-  EXPECT_EQ(run("ls -d x.?new* x.?lock").out, "");
+  const std::string build = "seqdbmake -n x -v 1 -o T -l log$job -i ";
+  testing::expect_whole_during_builds(run, {build + "small.fa", build + "large.fa"},
+                                      "seqdbfetch -d x -D 1 -l 0");
 }
 
 TEST_F(ReplacedDatabases, WaitForTheBuildThatBeganFirst) {

@@ -58,6 +58,7 @@ TEST_F(Seqdbmake, ReadsAsn) {
   write("one.asn", R"(Seq-entry ::= seq { id { local str "a" },
     inst { repr raw, mol aa, length 3, seq-data iupacaa "MKV" } })");
   EXPECT_EQ(run("seqdbmake -i one.asn -a T -e T -n one").status, 0);
+  EXPECT_NE(fetched("-d one -D 1").find(" a unnamed protein product\nMKV\n"), std::string::npos);
   write("cut.asn", read("set.asn").substr(0, 300));
   EXPECT_NE(run("seqdbmake -i cut.asn -a T -n cut").status, 0);
   EXPECT_FALSE(std::filesystem::exists("cut.pin"));

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <random>
 #include <sstream>
@@ -13,6 +14,7 @@
 #include "seqdb/write/sequence_input.h"
 #include "seqdb/write/stored_lines.h"
 #include "seqdb/write/taxid_table.h"
+#include "seqdb/write/unfinished_files.h"
 #include "seqdb/write/writer.h"
 #include "tests/seqdb/small_volume.h"
 
@@ -225,7 +227,21 @@ TEST_F(DatabaseWriter, KeepsTheEarlierDatabaseUntilTheNewOneIsComplete) {
       ASSERT_EQ(make(">n\nMM\n>o\nMM\n>p\nMM\n>q\nMM\n", {.seqs_per_volume = after}), kInputDone);
       EXPECT_EQ(readdb_get_num_entries_total(open(true).get()), 4);
       EXPECT_EQ(residues(old.get(), 2), "MKVL") << "whoever reads it still has the old one";
+      constexpr int kOfVolume = 3, kAliasFile = 1, kInput = 1;
+      EXPECT_EQ(count_files(), kInput + (after ? kAliasFile + 2 * kOfVolume : kOfVolume));
     }
+  }
+}
+
+TEST_F(DatabaseWriter, LetsOthersGoOnWhenItIsKilled) {
+  const mode_t mask = ::umask(077);
+  std::filesystem::permissions(".", std::filesystem::perms::all);
+  const auto files = UnfinishedFiles::of("db", true);
+  ::umask(mask);
+  for (const char* path : {"db.plock", "db.pnew.unfinished"}) {
+    const auto others =
+        std::filesystem::status(path).permissions() & std::filesystem::perms::others_write;
+    EXPECT_NE(others, std::filesystem::perms::none) << path;
   }
 }
 

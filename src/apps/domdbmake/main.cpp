@@ -9,8 +9,6 @@
 
 #include "apps/domdbmake/database_files.h"
 #include "apps/domdbmake/scoremat_profile.h"
-#include "objects/definition_line.h"
-#include "objects/ids/seqid.h"
 #include "objects/residue_codes.h"
 #include "objects/score_matrix.h"
 #include "objects/sequence.h"
@@ -20,11 +18,9 @@
 #include "runtime/process_main.h"
 #include "runtime/record.h"
 #include "runtime/settings/arguments.h"
-#include "runtime/text/text.h"
 #include "search_api/program_start.h"
-#include "search_api/report/tabular_report.h"
-#include "seqaccess/records/bioseq_access.h"
 #include "seqdb/file_places.h"
+#include "seqdb/write/unfinished_files.h"
 #include "seqdb/write/writer.h"
 
 namespace quorl {
@@ -99,16 +95,6 @@ bool report(const char* problem, const std::string& file) {
   return false;
 }
 
-// Without an index the identifier stays before the title, as that of a FASTA sequence does.
-SDMStatus add_sequence(SDMWriter* writer, const Bioseq* sequence) {
-  if (options_table[kParseIds].intvalue) return SDMAddBioseq(writer, sequence);
-  std::string title = without_local_tag(seqid_text(sequence->id, SEQID_TEXT_FASTA_LONG));
-  if (const char* text = BioseqGetTitle(sequence)) title = title + " " + text;
-  const Owned<QuorlDefLine, QuorlDefLineSetFree> line(QuorlDefLineNew());
-  line->title = Qel_StringSave(title.c_str());
-  return SDMAddBioseq(writer, sequence, line.get());
-}
-
 // Adds the profile of a file and its sequence. False after a message.
 bool add_file(const std::string& path, const ScorematDefaults& defaults, SDMWriter* sequences,
               ProfileDatabaseFiles* profiles) {
@@ -131,7 +117,7 @@ bool add_file(const std::string& path, const ScorematDefaults& defaults, SDMWrit
   // Every entry of the sequence database needs its profile.
   const std::optional<ScorematProfile> profile = make_profile(*record, numbers, defaults);
   if (!profile || !profiles->accepts(*profile)) return report("RPS update failed for", path);
-  if (add_sequence(sequences, query) != kSdmAdded) return report("DB update failed for", path);
+  if (SDMAddBioseq(sequences, query) != kSdmAdded) return report("DB update failed for", path);
   profiles->add(*profile);
   return true;
 }
@@ -178,8 +164,9 @@ int16_t Qel_Main() {
                                   .gap_extend = options_table[kGapExtend].intvalue,
                                   .scale = options_table[kScale].floatvalue};
   ProfileDatabaseFiles profiles;
-  if (!profiles.RPS_DbInfoInit(SDMWriterBase(sequences.get()), static_cast<int32_t>(files->size()),
-                               defaults.matrix, options_table[kThreshold].floatvalue)) {
+  if (!profiles.RPS_DbInfoInit(SDMWriterFiles(sequences.get()).path_of(base),
+                               static_cast<int32_t>(files->size()), defaults.matrix,
+                               options_table[kThreshold].floatvalue)) {
     return kFailed;
   }
   bool complete = true;

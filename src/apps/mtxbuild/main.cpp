@@ -1,8 +1,6 @@
 // mtxbuild: makes a matrix library from the checkpoints of iterated searches and their queries.
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
-#include <memory>
 #include <string>
 #include <vector>
 
@@ -106,34 +104,6 @@ LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string
   return profile;
 }
 
-// The files of the new library. They take the places of an earlier one's when all are complete.
-class NewLibrary {
- public:
-  explicit NewLibrary(const std::string& name) : unfinished_(UnfinishedFiles::of(name, true)) {
-    if (!unfinished_) std::exit(1);
-  }
-
-  // The file that will lie at a path.
-  std::FILE* open(const std::string& path) {
-    places_.push_back(path);
-    return Qel_FileOpen(new_file(places_.size() - 1).c_str(), "w");
-  }
-  // False after a message.
-  bool replace_old() {
-    bool moved = true;
-    for (size_t i = 0; moved && i < places_.size(); ++i) {
-      moved = move_file(new_file(i), places_[i]);
-    }
-    return moved;
-  }
-
- private:
-  std::string new_file(size_t number) const { return unfinished_->path_of(std::to_string(number)); }
-
-  const std::unique_ptr<UnfinishedFiles> unfinished_;
-  std::vector<std::string> places_;
-};
-
 void save_profile(const LibraryProfile& profile, std::FILE* file, const std::string& checkpoint) {
   if (!file) post_error("mtxbuild", SEV_ERROR, 0, 0, "Could not open checkpoint file");
   const bool written = file && write_library_profile(file, profile);
@@ -159,7 +129,12 @@ int16_t Qel_Main() {
   const std::vector<std::string> queries =
       read_name_list(names.sn, "Unable to open sequences file ");
   const size_t count = countProfiles("profiles", queries, checkpoints);
-  static NewLibrary library(options[kLibrary].strvalue);  // goes with the program, however it ends
+  // What isn't complete goes with the program, however that ends.
+  static const auto new_files = UnfinishedFiles::of(options[kLibrary].strvalue, true);
+  if (!new_files) return 1;
+  const auto create = [](const std::string& path) {
+    return Qel_FileOpen(new_files->path_of(path).c_str(), "w");
+  };
 
   std::string matrices;
   ProfileParameters parameters;
@@ -185,21 +160,21 @@ int16_t Qel_Main() {
     }
     const LibraryProfile profile = make_profile(query, checkpoint, &block);
     const std::string matrix = matrix_file_name(checkpoints[k]);
-    save_profile(profile, library.open(names.directory + matrix), checkpoint);
+    save_profile(profile, create(names.directory + matrix), checkpoint);
     matrices += matrix + "\n";
 
     const auto length = static_cast<int32_t>(query.size());
     parameters.longest = std::max(parameters.longest, length);
     parameters.profiles.push_back({length, profile.own.K});
   }
-  std::FILE* matrix_list = library.open(names.mn);
-  std::FILE* parameter_file = library.open(names.aux);
+  std::FILE* matrix_list = create(names.mn);
+  std::FILE* parameter_file = create(names.aux);
   const bool opened = matrix_list && parameter_file;
   const bool written = opened && Qel_FilePuts(matrices.c_str(), matrix_list) >= 0 &&
                        write_profile_parameters(parameter_file, parameters);
   const bool list_saved = Qel_FileClose(matrix_list);
   if (!Qel_FileClose(parameter_file) || !list_saved || !written) return 1;
-  return library.replace_old() ? 0 : 1;
+  return new_files->replace() ? 0 : 1;
 }
 
 }  // namespace quorl

@@ -168,9 +168,10 @@ int16_t Qel_Main() {
   }
 
   const MatrixLibraryNames names = profscanMakeFileNames(base);
-  const Library library(names);
-  new_files = UnfinishedFiles::of(base, true);
+  new_files =
+      UnfinishedFiles::of(base, true);  // first: a killed run may have left the library there
   if (!new_files) return 1;
+  const Library library(names);
   std::FILE* big_file = create_or_stop(for_database ? base + ".rps" : names.mat,
                                        "rps-quorl: Unable to open big matrix file ");
   if (for_database) {
@@ -183,10 +184,7 @@ int16_t Qel_Main() {
     write_matrices(library, big_file);
   }
   if (!Qel_FileClose(big_file)) return 1;
-  // The sequences are no part of the database, until one is made of them.
-  const std::string& single_file = for_database ? base : names.mat;
-  if (!move_file(new_files->path_of(single_file), single_file)) return 1;
-  return !for_database || new_files->replace({}) ? 0 : 1;
+  return new_files->replace() ? 0 : 1;
 }
 
 }  // namespace quorl

@@ -14,20 +14,32 @@
 #include "seqdb/file_places.h"
 #include "seqdb/kx_list_file.h"
 #include "seqdb/reader.h"
-#include "seqdb/write/name_lock.h"
+#include "seqdb/write/unfinished_files.h"
 
 namespace quorl {
 
 namespace {
 
-const std::string kNotWritten = "Could not write the alias file ";
-
 std::string alias_path(const std::string& base, bool is_protein) {
   return volume_file_name(base, is_protein, volume_file::kAlias);
 }
 
-bool not_written(const std::string& alias) {
-  post_error("seqdbmake", SEV_FATAL, 1, 0, "%s", (kNotWritten + alias).c_str());
+std::string not_written(const std::string& alias) {
+  return "Could not write the alias file " + alias;
+}
+
+// Writes an alias file that will have that name. False when that fails.
+bool write_alias(const UnfinishedFiles& files, const std::string& name, bool is_protein,
+                 const AliasContent& content) {
+  return may_replace(alias_path(name, is_protein)) &&
+         SDX_CreateAliasFileEx(name, is_protein, content, files.path_of(name));
+}
+
+// The alias file of the only portion takes the place of one over several.
+bool rename_portion(const UnfinishedFiles& files, const std::string& from, const std::string& to) {
+  const std::string new_from = files.path_of(from);
+  if (may_replace(to) && Qel_FileRename(new_from.c_str(), files.path_of(to).c_str())) return true;
+  Qel_FileRemove(new_from.c_str());
   return false;
 }
 
@@ -58,9 +70,11 @@ FoundSequences find_in_volume(ReadDBFILE* volume, const Int4List& kxs) {
 }
 
 // The database of one input: an alias file for its portion of each volume and, when there are
-// several, one over them. Its sequences begin with number `begin`.
-bool make_input_alias(const ReadDBFILE* database, const FormattedInput& input, int32_t begin,
-                      bool is_protein) {
+// several, one over them. Its sequences begin with number `begin`. Returns what went wrong.
+std::string make_input_alias(const ReadDBFILE* database, const SDMOptions& options,
+                             const FormattedInput& input, int32_t begin,
+                             const UnfinishedFiles& files) {
+  const bool is_protein = options.is_protein;
   std::vector<std::string> portions;
   int volume_number = -1;
   for (const ReadDBFILE& volume : each(database)) {
@@ -70,14 +84,16 @@ bool make_input_alias(const ReadDBFILE* database, const FormattedInput& input, i
     const int32_t last = std::min(input.end - volume.start_oid, volume.num_seqs);
     if (first > last) continue;
     AliasContent content;
-    content.db_list = quoted_db_name(volume.full_path);
+    content.db_list = quoted_db_name(directory_prefix(options.alias_name) +
+                                     Qel_FileNameFind(volume.full_path.c_str()));
+    content.has_places = true;
     content.first_oid = first;
     content.last_oid = last;
     for (int32_t i = first - 1; i < last; ++i) {
       content.length += readdb_get_sequence_length(&volume, volume.start_oid + i);
     }
     const std::string& name = portions.emplace_back(volume_name(input.name, volume_number));
-    if (!SDX_CreateAliasFileEx(name, is_protein, content)) return not_written(name);
+    if (!write_alias(files, name, is_protein, content)) return not_written(name);
     Qel_ErrLogPrintf("Input %s (up to %d) alias file %s (%d-%d)\n", input.name.c_str(), input.end,
                      name.c_str(), first, last);
   }
@@ -87,21 +103,17 @@ bool make_input_alias(const ReadDBFILE* database, const FormattedInput& input, i
   } else if (portions.size() == 1) {
     const std::string from = alias_path(portions[0], is_protein);
     const std::string to = alias_path(input.name, is_protein);
-    if (!Qel_FileRename(from.c_str(), to.c_str())) {
-      Qel_FileRemove(from.c_str());
-      return not_written(input.name);
-    }
+    if (!rename_portion(files, from, to)) return not_written(input.name);
     Qel_ErrLogPrintf("Renamed %s to %s\n", from.c_str(), to.c_str());
   } else {
     AliasContent wrapper;
     for (const std::string& name : portions) wrapper.db_list += quoted_db_name(name) + ' ';
-    if (!SDX_CreateAliasFileEx(input.name, is_protein, wrapper)) {
-      return not_written(input.name);
-    }
+    wrapper.has_places = true;
+    if (!write_alias(files, input.name, is_protein, wrapper)) return not_written(input.name);
     Qel_ErrLogPrintf("Created wrapper alias file %s for %s\n", input.name.c_str(),
                      wrapper.db_list.c_str());
   }
-  return true;
+  return "";
 }
 
 }  // namespace
@@ -124,13 +136,13 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
   const std::shared_ptr<Int4List> kxs = Int4ListReadFromFile(options.kx_list_file);
   if (!kxs) return 1;
   Int4ListMakeUnique(kxs.get());
-  const auto lock = NameLock::get(alias, is_protein);
-  if (!lock) return 1;
+  auto files = UnfinishedFiles::of(alias, is_protein);
+  if (!files) return 1;
 
   FoundSequences total;
   std::vector<std::string> made;
   const auto give_up = [&](const std::string& message) {
-    for (const std::string& name : made) Qel_FileRemove(alias_path(name, is_protein).c_str());
+    files.reset();  // first, as the message ends the program
     return fail(message);
   };
   for (ReadDBFILE& volume : each(database.get())) {
@@ -144,7 +156,7 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
     content.num_seqs = found.count;
     content.kx_list = options.kx_list_file;
     const std::string name = volume_name(alias, int(made.size()));
-    if (!SDX_CreateAliasFileEx(name, is_protein, content)) return give_up(kNotWritten + name);
+    if (!write_alias(*files, name, is_protein, content)) return give_up(not_written(name));
     made.push_back(name);
     Qel_ErrLogPrintf("Created %s alias file with %d sequences, %s %s\n", name.c_str(), found.count,
                      Qel_Int8tostr(found.letters, kCommasWhenLarge),
@@ -156,33 +168,35 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
   }
   if (made.size() == 1) {
     const std::string from = alias_path(made[0], is_protein), to = alias_path(alias, is_protein);
-    if (!Qel_FileRename(from.c_str(), to.c_str())) return give_up(kNotWritten + alias);
+    if (!rename_portion(*files, from, to) || !files->replace()) return give_up(not_written(alias));
     Qel_ErrLogPrintf("SUCCESS: Renamed %s to %s\n", from.c_str(), to.c_str());
     return 0;
   }
   AliasContent wrapper;
   wrapper.title = options.title;
   wrapper.volumes = int(made.size());
-  if (!SDX_CreateAliasFileEx(alias, is_protein, wrapper)) return give_up(kNotWritten + alias);
+  if (!write_alias(*files, alias, is_protein, wrapper) || !files->replace()) {
+    return give_up(not_written(alias));
+  }
   Qel_ErrLogPrintf("SUCCESS: Created wrapper alias file %s for %s\n", alias.c_str(),
                    SDX_ConstructMultivolumeDBList(alias, wrapper.volumes).c_str());
   return 0;
 }
 
-bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs) {
+std::string make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs,
+                               UnfinishedFiles& files) {
   const OwnedReadDB database(
-      readdb_new(quoted_db_name(options.alias_name).c_str(), options.is_protein));
-  if (!database) {
-    post_error("seqdbmake", SEV_FATAL, 1, 0, "Cannot create alias files for multiple inputs");
-    return false;
-  }
+      readdb_new(quoted_db_name(files.path_of(options.alias_name)).c_str(), options.is_protein));
+  if (!database) return "Cannot create alias files for multiple inputs";
   Qel_ErrLogPrintf("\nCreating alias files for multiple FASTA inputs...\n");
   int32_t begin = 0;
   for (const FormattedInput& input : inputs) {
-    if (!make_input_alias(database.get(), input, begin, options.is_protein)) return false;
+    std::string problem = make_input_alias(database.get(), options, input, begin, files);
+    if (!problem.empty()) return problem;
+    files.add_name(input.name);
     begin = input.end;
   }
-  return true;
+  return "";
 }
 
 }  // namespace quorl

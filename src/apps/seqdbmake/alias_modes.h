@@ -16,7 +16,9 @@ namespace quorl {
 int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
                       const std::string& alias);
 
-// Makes each input file's name a database of its own sequences. False after a message.
-bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs);
+// Makes each input file's name a database of its own sequences, from the moment that the new files
+// take their places. Returns what went wrong.
+std::string make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs,
+                               UnfinishedFiles& files);
 
 }  // namespace quorl

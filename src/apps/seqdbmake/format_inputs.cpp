@@ -224,9 +224,15 @@ int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& input
     }
     formatted.push_back({input, options.total_seqs});
   }
-  const auto lock = SDMWriterLock(writer.get());  // the inputs' names stand for parts of this one
-  if (SeqdbmakeClose(std::move(writer)) != 0) return kNotClosed;
-  if (inputs.size() > 1 && !make_input_aliases(options, formatted)) return kFailed;
+  std::string problem;
+  const auto add_aliases = [&, &files = SDMWriterFiles(writer.get())] {
+    if (inputs.size() > 1) problem = make_input_aliases(options, formatted, files);
+  };
+  if (SeqdbmakeClose(std::move(writer), add_aliases) != 0) return kNotClosed;
+  if (!problem.empty()) {  // the database is there all the same
+    post_error("seqdbmake", SEV_FATAL, 1, 0, "%s", problem.c_str());
+    return kFailed;
+  }
   Qel_ErrLogPrintf("SUCCESS: formatted database %s\n", options.alias_name.c_str());
   return kDone;
 }

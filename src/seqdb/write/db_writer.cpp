@@ -326,28 +326,33 @@ struct SDMWriter {
     return volume->open();
   }
   bool start_next_volume();
-  bool replace_old_files();
+  bool finish();
+  bool replace_old_files() const;
 };
 
-bool SDMWriter::replace_old_files() {
-  const bool is_protein = options->is_protein;
-  std::vector<std::string> old_files = volume_files(name, is_protein);
-  bool is_hidden = false;
-  if (options->volume == 0) {
-    const std::string alias = volume_file_name(name, is_protein, volume_file::kAlias);
-    is_hidden = !lists_own_volumes(name, is_protein);
-    if (!is_hidden) old_files.push_back(alias);
-  } else {
-    if (!SDX_MakeAliasFile(*options, base)) {
-      post_error("seqdb", SEV_ERROR, 0, 0, "Could not write the alias file %s", name.c_str());
-      return false;
-    }
-    for (int i = 0; i <= options->volume; ++i) {
-      std::ranges::copy(volume_files(volume_name(name, i), is_protein),
-                        std::back_inserter(old_files));
-    }
+bool SDMWriter::finish() {
+  if (!files || !volume->finish()) return false;
+  if (options->volume == 0 || SDX_MakeAliasFile(*options, base)) return true;
+  post_error("seqdb", SEV_ERROR, 0, 0, "Could not write the alias file %s", name.c_str());
+  return false;
+}
+
+bool SDMWriter::replace_old_files() const {
+  const bool is_protein = options->is_protein, is_divided = options->volume > 0;
+  const ListedVolumes listed = listed_volumes(name, is_protein);
+  const bool is_hidden = listed.has_others && !is_divided;
+  std::vector<std::string> old_volumes{name};
+  if (!listed.has_others) std::ranges::copy(listed.own, std::back_inserter(old_volumes));
+  for (int i = 0; is_divided && i <= options->volume; ++i) {
+    old_volumes.push_back(volume_name(name, i));
   }
-  if (!files->replace(old_files)) return false;
+  for (const std::string& old_volume : old_volumes) {
+    // An alias file goes before the volume of its name.
+    const std::string alias = volume_file_name(old_volume, is_protein, volume_file::kAlias);
+    if (!is_hidden) files->add_old_file(alias);
+    for (const std::string& file : volume_files(old_volume, is_protein)) files->add_old_file(file);
+  }
+  if (!files->replace()) return false;
   if (is_hidden) {
     post_error("seqdb", SEV_WARNING, 0, 0,
                "The new database %s is hidden by an alias file of that name", name.c_str());
@@ -395,20 +400,29 @@ OwnedSDMWriter SeqdbmakeInit(SDMOptions* options) {
 void SDMAbandon(SDMWriter* writer) { delete writer; }
 
 SDMOptions& SDMWriterOptions(SDMWriter* writer) { return *writer->options; }
-const std::string& SDMWriterBase(const SDMWriter* writer) { return writer->base; }
-std::shared_ptr<const NameLock> SDMWriterLock(const SDMWriter* writer) {
-  return writer->files->lock();
-}
+UnfinishedFiles& SDMWriterFiles(SDMWriter* writer) { return *writer->files; }
 
-int32_t SeqdbmakeClose(OwnedSDMWriter writer) {
+int32_t SeqdbmakeClose(OwnedSDMWriter writer, const std::function<void()>& add_files) {
   constexpr int32_t kFailed = 1;
   tell_changed_texts(*writer->options);
-  const bool is_complete = writer->files && writer->volume->finish();
-  return is_complete && writer->replace_old_files() ? 0 : kFailed;
+  if (!writer->finish()) return kFailed;
+  if (add_files) add_files();
+  return writer->replace_old_files() ? 0 : kFailed;
 }
 
 SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence) {
   SDMOptions& options = *writer->options;
+  if (!options.parse_ids && sequence.ids && !sequence.lines && !sequence.title_has_ids) {
+    // Without an index the identifiers stay before the title, where those of a FASTA file are.
+    std::string title = seqid_text(sequence.ids, SEQID_TEXT_FASTA_LONG);
+    constexpr std::string_view kLocal = "lcl|";
+    if (title.starts_with(kLocal)) title.erase(0, kLocal.size());
+    if (sequence.title) title = title + " " + sequence.title;
+    SDMSequence changed = sequence;
+    changed.title = title.c_str();
+    changed.title_has_ids = true;
+    return SDMAddSequence(writer, changed);
+  }
   if (sequence.length < 1) {
     const SeqId* ids = sequence.lines ? sequence.lines->seqid : sequence.ids;
     post_error("seqdb", SEV_WARNING, 0, 0,

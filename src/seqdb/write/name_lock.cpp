@@ -19,9 +19,9 @@
 
 namespace quorl {
 
-std::shared_ptr<const NameLock> NameLock::get(const std::string& name, bool is_protein) {
+std::unique_ptr<const NameLock> NameLock::get(const std::string& name, bool is_protein) {
   const std::string path = volume_file_name(name, is_protein, "lock");
-  const std::shared_ptr<NameLock> lock(new NameLock(path));
+  std::unique_ptr<NameLock> lock(new NameLock(path));
   for (bool told = false;;) {
     if (!lock->open()) {
       post_error("seqdb", SEV_ERROR, 0, 0, "Could not write %s: %s", path.c_str(),
@@ -48,8 +48,12 @@ NameLock::~NameLock() {
 
 bool NameLock::open() {
   file_ = ::open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-  // Another user's run may have been killed.
-  if (file_ < 0 && errno == EACCES) file_ = ::open(path_.c_str(), O_RDONLY | O_CLOEXEC);
+  // Another user's run may have been killed, and this one may be: everybody can open the file.
+  if (file_ < 0 && errno == EACCES) {
+    file_ = ::open(path_.c_str(), O_RDONLY | O_CLOEXEC);
+    errno = EACCES;
+  }
+  if (file_ >= 0) ::fchmod(file_, 0666);
   return file_ >= 0;
 }
 

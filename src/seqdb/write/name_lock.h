@@ -11,7 +11,7 @@ namespace quorl {
 class NameLock {
  public:
   // Waits for its turn, and says so. Null after a message when the file can't be written.
-  static std::shared_ptr<const NameLock> get(const std::string& name, bool is_protein);
+  static std::unique_ptr<const NameLock> get(const std::string& name, bool is_protein);
   ~NameLock();
   NameLock(const NameLock&) = delete;
   NameLock& operator=(const NameLock&) = delete;

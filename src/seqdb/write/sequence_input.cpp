@@ -140,7 +140,8 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
                                                      .residues = input.residues(),
                                                      .length = int32_t(input.residues().size()),
                                                      .ids = ids.get(),
-                                                     .title = input.title()});
+                                                     .title = input.title(),
+                                                     .title_has_ids = !options.parse_ids});
     if (status != kSdmAdded && !(status == kSdmNoResidues && skip_empty)) return kInputNotAdded;
   }
   molecule.warn(path);

@@ -1,15 +1,16 @@
 #include "seqdb/write/unfinished_files.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
 #include <random>
-#include <vector>
 
 #include "runtime/errors/error_post.h"
-#include "runtime/files/files.h"
 #include "seqdb/file_places.h"
 #include "seqdb/index/output_file.h"
 #include "seqdb/reader.h"
@@ -21,7 +22,15 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// What ".." is among the new files, which keep the directories that they will lie in.
+constexpr char kAbove[] = "..above";
+
 bool exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
+
+bool is_a_directory(const fs::path& path) {
+  std::error_code ignored;
+  return fs::is_directory(path, ignored);
+}
 
 bool report(const std::string& path, int error) {
   post_error("seqdb", SEV_ERROR, 0, 0, "Could not write %s: %s", path.c_str(),
@@ -29,58 +38,105 @@ bool report(const std::string& path, int error) {
   return false;
 }
 
-std::vector<fs::path> files_in(const std::string& directory) {
+// Calls `visit` with each new file and its place until that returns false, and with a directory
+// after all that is in it. Portions of an alias file ("db.00.pal") come before itself.
+template <class Visit>
+bool each_file(const fs::path& directory, const fs::path& places, const Visit& visit) {
   std::vector<fs::path> files;
   std::error_code error;
   for (fs::directory_iterator next(directory, error), end; !error && next != end;
        next.increment(error)) {
     files.push_back(next->path());
   }
-  return files;
+  std::ranges::sort(files);
+  return std::ranges::all_of(files, [&](const fs::path& file) {
+    const fs::path place = places / (file.filename() == kAbove ? ".." : file.filename());
+    return (!is_a_directory(file) || each_file(file, place, visit)) && visit(file, place);
+  });
+}
+
+// Whoever may write beside it may write there, too: a run that is killed holds no other user up.
+bool make_directory(const fs::path& directory) {
+  if (::mkdir(directory.c_str(), 0777) != 0) return errno == EEXIST || report(directory, errno);
+  struct stat above;
+  if (::stat((directory / "..").c_str(), &above) != 0) return true;
+  mode_t mode = above.st_mode & 07777;
+  // Another group than that directory's has the rights of all.
+  const bool has_group = ::chown(directory.c_str(), -1, above.st_gid) == 0;
+  if (!has_group) mode = (mode & ~S_IRWXG) | (mode & S_IRWXO) << 3;
+  ::chmod(directory.c_str(), mode | S_IRWXU);
+  return true;
 }
 
 bool remove_file(const std::string& path) {
   return ::unlink(path.c_str()) == 0 || errno == ENOENT || report(path, errno);
 }
 
-// Moves the files of a complete database to their places. After a kill the next run goes on with
-// it.
-bool move_out(const std::string& complete) {
-  const fs::path places = fs::path(complete).parent_path();
-  for (const fs::path& file : files_in(complete)) {
-    const bool moved = file.extension() == kGone
-                           ? remove_file(places / file.stem()) && remove_file(file)
-                           : move_file(file, places / file.filename());
-    if (!moved) return false;
+bool move_file(const fs::path& file, const fs::path& place) {
+  std::error_code error;
+  fs::rename(file, place, error);
+  if (error == std::errc::cross_device_link) {
+    if (!remove_file(place)) return false;  // somebody may read the old one
+    if (fs::copy_file(file, place, error)) return remove_file(file);
   }
-  return ::rmdir(complete.c_str()) == 0 || report(complete, errno);
+  return !error || report(place, error.value());
+}
+
+// Calls a function that brings a file or the list of a directory to the disk. Some file systems
+// have none for directories.
+template <class Write>
+bool write_out(const fs::path& path, const Write& write) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const bool is_written = file >= 0 && (write(file) == 0 || errno == EINVAL);
+  const int error = errno;
+  if (file >= 0) ::close(file);
+  return is_written || report(path, error);
 }
 
 }  // namespace
 
-bool move_file(const std::string& file, const std::string& place) {
-  // Were the old file replaced by renaming, the file system would write the new one out at once,
-  // which can take longer than to make it.
-  if (!remove_file(place)) return false;
-  std::error_code error;
-  fs::rename(file, place, error);
-  if (error == std::errc::cross_device_link) fs::copy_file(file, place, error);
-  return !error || report(place, error.value());
+bool may_replace(const std::string& path) {
+  const std::string directory = fs::path(path).parent_path() / ".";
+  if (::access(directory.c_str(), W_OK | X_OK) != 0) return false;
+  // In a directory such as /tmp only a file's owner may.
+  struct stat above, old;
+  const uid_t user = ::geteuid();
+  const bool may = user == 0 || ::stat(directory.c_str(), &above) != 0 ||
+                   !(above.st_mode & S_ISVTX) || ::lstat(path.c_str(), &old) != 0 ||
+                   user == above.st_uid || user == old.st_uid;
+  if (!may) errno = EPERM;
+  return may;
 }
 
 UnfinishedFiles::UnfinishedFiles(const std::string& name, bool is_protein)
-    : complete_(new_files_directory(name, is_protein)), runs_(complete_ + kUnfinished) {}
+    : is_protein_(is_protein),
+      complete_(new_files_directory(name, is_protein)),
+      places_(fs::path(complete_).parent_path()),
+      runs_(complete_ + kUnfinished) {}
 
 std::unique_ptr<UnfinishedFiles> UnfinishedFiles::of(const std::string& name, bool is_protein) {
   std::unique_ptr<UnfinishedFiles> files(new UnfinishedFiles(name, is_protein));
   files->lock_ = NameLock::get(name, is_protein);
-  return files->lock_ && files->clear_up() && files->make_directory() ? std::move(files) : nullptr;
+  if (!files->lock_ || !files->clear_up() || !make_directory(files->runs_)) return nullptr;
+  const std::string directory = files->runs_ + '/' + std::to_string(std::random_device()());
+  if (!make_directory(directory)) return nullptr;
+  files->directory_ = directory;
+  return files;
 }
 
 bool UnfinishedFiles::clear_up() const {
-  if (exists(complete_) && !move_out(complete_)) return false;
-  // Renamed first: should a run go on there, because somebody has removed its lock, it fails.
   std::error_code ignored;
+  fs::path whole = fs::read_symlink(complete_, ignored);
+  if (!whole.empty()) {
+    // Another database has files of this name with its own, if its run was killed.
+    while (whole.has_relative_path() && whole.extension() != fs::path(complete_).extension()) {
+      whole = whole.parent_path();
+    }
+    if (exists(whole) && !of(whole.replace_extension(), is_protein_)) return false;
+    ::unlink(complete_.c_str());
+  }
+  if (exists(complete_) && !move_out()) return false;
+  // Renamed first: should a run go on there, because somebody has removed its lock, it fails.
   const std::string left = runs_ + kGone;
   fs::remove_all(left, ignored);
   fs::rename(runs_, left, ignored);
@@ -88,12 +144,24 @@ bool UnfinishedFiles::clear_up() const {
   return true;
 }
 
-bool UnfinishedFiles::make_directory() {
-  std::error_code error;
-  const std::string directory = runs_ + '/' + std::to_string(std::random_device()());
-  if (!fs::create_directories(directory, error)) return report(directory, error.value());
-  directory_ = directory;
-  return true;
+// Moves the files of a complete database to their places. After a kill the next run goes on with
+// it.
+bool UnfinishedFiles::move_out() const {
+  const auto move = [this](const fs::path& file, const fs::path& place) {
+    if (is_a_directory(file)) return ::rmdir(file.c_str()) == 0 || report(file, errno);
+    const std::string base = fs::path(place).replace_extension();
+    if (file.extension() == kGone) return remove_file(base) && remove_file(file);
+    // Another directory may be gone since: that holds nobody up.
+    const bool is_here = place.parent_path() == places_;
+    if (!move_file(file, place) && (is_here || !remove_file(file))) return false;
+    // The link of another name is no longer needed. That of the database is this directory.
+    if (place == volume_file_name(base, is_protein_, volume_file::kAlias)) {
+      ::unlink(new_files_directory(base, is_protein_).c_str());
+    }
+    return true;
+  };
+  return each_file(complete_, places_, move) &&
+         (::rmdir(complete_.c_str()) == 0 || report(complete_, errno));
 }
 
 UnfinishedFiles::~UnfinishedFiles() {
@@ -103,24 +171,68 @@ UnfinishedFiles::~UnfinishedFiles() {
 }
 
 std::string UnfinishedFiles::path_of(const std::string& path) const {
-  return directory_ + '/' + Qel_FileNameFind(path.c_str());
+  fs::path directory = directory_;
+  const fs::path place = fs::path(path).parent_path();
+  if (place != places_) {
+    std::error_code ignored;
+    for (const fs::path& part : fs::relative(place / ".", places_ / ".", ignored)) {
+      if (part == ".") continue;
+      directory /= part == ".." ? kAbove : part;
+      make_directory(directory);
+    }
+  }
+  return directory / fs::path(path).filename();
 }
 
-bool UnfinishedFiles::replace(std::span<const std::string> old_files) {
-  for (const fs::path& file : files_in(directory_)) {
-    const fs::path place = fs::path(complete_).parent_path() / file.filename();
+// Links that lead nowhere until the directory is complete.
+void UnfinishedFiles::link_other_names() const {
+  for (const std::string& name : other_names_) {
+    const std::string link = new_files_directory(name, is_protein_);
+    if (exists(link)) continue;  // its own new files, or those of another killed run
+    const fs::path inside = fs::path(path_of(name)).parent_path().lexically_relative(directory_);
     std::error_code ignored;
-    if (fs::is_directory(place, ignored)) return report(place, EISDIR);
+    fs::remove(link, ignored);
+    fs::create_directory_symlink(fs::absolute(complete_) / inside, link, ignored);
   }
-  for (const std::string& old_file : old_files) {
-    if (!exists(old_file) || exists(path_of(old_file))) continue;
+}
+
+// Should the power fail, the old files may only be gone if the new ones are there. The data of all
+// go to the disk together, and what the file system notes of them follows with the list of the
+// directory: to sync each file would take several times as long.
+bool UnfinishedFiles::write_out_files() const {
+  constexpr unsigned kStart = SYNC_FILE_RANGE_WRITE;
+  constexpr unsigned kFinish = SYNC_FILE_RANGE_WAIT_BEFORE | kStart | SYNC_FILE_RANGE_WAIT_AFTER;
+  return std::ranges::all_of(std::array{kStart, kFinish}, [&](unsigned step) {
+    return each_file(directory_, places_, [&](const fs::path& path, const fs::path&) {
+      return is_a_directory(path) ||
+             write_out(path, [&](int file) { return ::sync_file_range(file, 0, 0, step); });
+    });
+  });
+}
+
+bool UnfinishedFiles::replace() {
+  bool has_old = false;
+  for (const std::string& old_file : old_files_) {
+    if (!exists(old_file)) continue;
+    has_old = true;
+    if (!may_replace(old_file)) return report(old_file, errno);
+    if (exists(path_of(old_file))) continue;
     OutputFile mark;
     if (!mark.create(path_of(old_file) + kGone) || !mark.close()) return false;
   }
+  const auto can_replace = [&](const fs::path& file, const fs::path& place) {
+    if (is_a_directory(file)) return true;
+    has_old |= exists(place);
+    if (is_a_directory(place)) return report(place, EISDIR);
+    return may_replace(place) || report(place, errno);
+  };
+  if (!each_file(directory_, places_, can_replace)) return false;
+  if (has_old && !write_out_files()) return false;
+  link_other_names();
   if (::rename(directory_.c_str(), complete_.c_str()) != 0) return report(complete_, errno);
   directory_.clear();
   readdb_forget();
-  if (!move_out(complete_)) {
+  if ((has_old && !write_out(places_ / ".", ::fsync)) || !move_out()) {
     post_error("seqdb", SEV_WARNING, 0, 0, "The new database is complete, but lies in %s",
                complete_.c_str());
   }

@@ -1,9 +1,10 @@
 // The files of a database, or of something else of one name, while they are written.
 #pragma once
 
+#include <filesystem>
 #include <memory>
-#include <span>
 #include <string>
+#include <vector>
 
 #include "seqdb/write/name_lock.h"
 
@@ -20,27 +21,35 @@ class UnfinishedFiles {
   UnfinishedFiles(const UnfinishedFiles&) = delete;
   UnfinishedFiles& operator=(const UnfinishedFiles&) = delete;
 
-  // Where the file is written that will lie at a path beside the directory.
+  // Where the file is written that will lie at a path, in whatever directory.
   std::string path_of(const std::string& path) const;
-  // Other runs wait as long as anybody has it.
-  std::shared_ptr<const NameLock> lock() const { return lock_; }
+  // Some of the files are those of another name. Whoever opens that finds them in the same moment.
+  void add_name(const std::string& name) { other_names_.push_back(name); }
 
-  // All files of the directory become those of the database, and what it has of `old_files` goes.
-  // False after a message: then nothing has changed.
-  bool replace(std::span<const std::string> old_files);
+  // Of an earlier database: it goes with it, should it be there and no new file have its name.
+  void add_old_file(const std::string& path) { old_files_.push_back(path); }
+
+  // All files of the directory become those of the database. False after a message: then nothing
+  // has changed.
+  bool replace();
 
  private:
   UnfinishedFiles(const std::string& name, bool is_protein);
   bool clear_up() const;
-  bool make_directory();
+  bool move_out() const;
+  bool write_out_files() const;
+  void link_other_names() const;
 
-  const std::string complete_;  // the directory's name once the files are the database's
-  const std::string runs_;      // where the directories of runs lie
-  std::string directory_;       // of this one; empty once it is complete
-  std::shared_ptr<const NameLock> lock_;
+  const bool is_protein_;
+  const std::string complete_;          // the directory's name once the files are the database's
+  const std::filesystem::path places_;  // the directory that it lies in
+  const std::string runs_;              // where the directories of runs lie
+  std::string directory_;               // of this one; empty once it is complete
+  std::vector<std::string> other_names_, old_files_;
+  std::unique_ptr<const NameLock> lock_;
 };
 
-// Puts a file in the place of an old one. False after a message.
-bool move_file(const std::string& file, const std::string& place);
+// Whether this user may put a file at a path, where one of another user may be. Sets errno.
+bool may_replace(const std::string& path);
 
 }  // namespace quorl

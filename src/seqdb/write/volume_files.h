@@ -15,8 +15,12 @@ void remove_volume(const std::string& base, bool is_protein);
 // Gives a volume another name. False after a message.
 bool rename_volume(const std::string& from, const std::string& to, bool is_protein);
 
-// False when the name has an alias file that lists anything else.
-bool lists_own_volumes(const std::string& base, bool is_protein);
+// What the alias file of a name lists, if there is one.
+struct ListedVolumes {
+  std::vector<std::string> own;  // volumes of that name
+  bool has_others = false;       // or it can't be read
+};
+ListedVolumes listed_volumes(const std::string& base, bool is_protein);
 
 // Writes the alias file of a database that was divided into volumes, which lie beside it.
 bool SDX_MakeAliasFile(const SDMOptions& options, const std::string& base);

@@ -24,13 +24,13 @@
 
 namespace quorl {
 
-class NameLock;               // seqdb/write/name_lock.h
+class UnfinishedFiles;        // seqdb/write/unfinished_files.h
 struct SDMTaxidDeflineTable;  // seqdb/write/taxid_table.h
 
 // What becomes of an earlier database with the same name.
 enum SDMCleanMode : int {
-  kKeepFiles = 0,    // what this one doesn't replace stays
-  kRemoveFiles = 1,  // all its volumes and its alias file go
+  kKeepFiles = 0,    // it stays until this one is complete
+  kRemoveFiles = 1,  // all its volumes and its alias file go first
   kAskToRemove = 2,  // the same, if the user agrees
 };
 
@@ -79,14 +79,11 @@ using OwnedSDMWriter = Owned<SDMWriter, SDMAbandon>;
 // The options must outlive the writer. Null after a message.
 OwnedSDMWriter SeqdbmakeInit(SDMOptions* options);
 SDMOptions& SDMWriterOptions(SDMWriter* writer);
-// The path of the new files without their endings. Others that begin with it become files of the
-// database together with its own.
-const std::string& SDMWriterBase(const SDMWriter* writer);
-// Other runs wait with a database of the same name as long as somebody has this, also when the
-// writer is closed.
-std::shared_ptr<const NameLock> SDMWriterLock(const SDMWriter* writer);
-// Finishes the last volume, and lists several in an alias file. 0 when the database is complete.
-int32_t SeqdbmakeClose(OwnedSDMWriter writer);
+// Others that are written there take their places together with those of the database.
+UnfinishedFiles& SDMWriterFiles(SDMWriter* writer);
+// Finishes the last volume, and lists several in an alias file. `add_files` is called when the new
+// files can be opened as a database where they are. 0 when the database is complete.
+int32_t SeqdbmakeClose(OwnedSDMWriter writer, const std::function<void()>& add_files = nullptr);
 
 enum SDMStatus : int32_t {
   kSdmAdded = 0,
@@ -102,6 +99,7 @@ struct SDMSequence {
   int32_t length = 0;           // in residues
   const SeqId* ids = nullptr;   // null when the title begins with them
   const char* title = nullptr;  // behind each Ctrl-A stand identifier and title of one more line
+  bool title_has_ids = false;   // it begins with them all the same
   const QuorlDefLine* lines = nullptr;  // in place of both: identifiers, titles and taxonomy ids
   int32_t pig = -1;                     // protein identity group, -1 for none
   // For subsets of the database only.

@@ -46,25 +46,6 @@ std::string alias_path(const std::string& base, bool is_protein) {
   return volume_file_name(base, is_protein, volume_file::kAlias);
 }
 
-// The volumes that the alias file of a name lists, without those of other names.
-struct VolumeList {
-  std::vector<std::string> own;
-  bool has_others = false;
-};
-VolumeList listed_volumes(const std::string& base, bool is_protein) {
-  VolumeList list;
-  const auto alias = readdb_read_alias_file(alias_path(base, is_protein));
-  list.has_others = !alias;
-  if (!alias) return list;
-  for (const std::string& name : readdb_parse_db_names(alias->db_list)) {
-    bool is_own = false;
-    for (int i = 0; i <= kMaxVolumeNumber && !is_own; ++i) is_own = name == volume_name(base, i);
-    if (is_own) list.own.push_back(name);
-    list.has_others |= !is_own;
-  }
-  return list;
-}
-
 }  // namespace
 
 std::optional<SDMOptions> SDMOptionsNew(SDMOptions given) {
@@ -115,8 +96,20 @@ bool rename_volume(const std::string& from, const std::string& to, bool is_prote
   });
 }
 
-bool lists_own_volumes(const std::string& base, bool is_protein) {
-  return !exists(alias_path(base, is_protein)) || !listed_volumes(base, is_protein).has_others;
+ListedVolumes listed_volumes(const std::string& base, bool is_protein) {
+  ListedVolumes list;
+  const std::string path = alias_path(base, is_protein);
+  if (!exists(path)) return list;
+  const auto alias = readdb_read_alias_file(path);
+  list.has_others = !alias;
+  if (!alias) return list;
+  for (const std::string& name : readdb_parse_db_names(alias->db_list)) {
+    bool is_own = false;
+    for (int i = 0; i <= kMaxVolumeNumber && !is_own; ++i) is_own = name == volume_name(base, i);
+    if (is_own) list.own.push_back(name);
+    list.has_others |= !is_own;
+  }
+  return list;
 }
 
 bool SDMCleanUp(const SDMOptions& options) {
