@@ -199,6 +199,11 @@ struct FFWork {
   int32_t kx_number = 0;
   bool is_part = false, contig = false;
   std::string base_name;  // of a segmented record's LOCUS lines
+  // The pages of its parts show the features of the same segments, of those that have any.
+  struct {
+    const Bioseq* whole = nullptr;
+    std::vector<SegmentIndexContext> segments;
+  } with_features;
 
   ExchangeRecord* exchange() const { return section->exchange.get(); }
   FlatIndexRecord* index() const { return section->index.get(); }

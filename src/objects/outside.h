@@ -12,6 +12,7 @@ namespace quorl {
 struct FeatureIndexContext;
 Bioseq* BioseqFind(const SeqId* id);
 SeqFeat* SeqMgrGetBestProteinFeature(Bioseq* protein, FeatureIndexContext* context);
+SeqFeat* first_protein_feature(Bioseq* protein);
 
 // seqaccess/locations/
 char* SeqLocPrint(const SeqLoc* location);  // a new text
@@ -22,13 +23,6 @@ int16_t SeqLocCompare(const SeqLoc* a, const SeqLoc* b);  // 0 when they have no
 ByteStore* BSConvertSeq(ByteStore* residues, uint8_t to, uint8_t from, int32_t length);
 int32_t SeqPortStream(Bioseq* sequence, uint32_t flags, void* data,
                       void (*proc)(char* letters, void* data));
-
-// seqaccess/records/
-struct BioseqContext;
-BioseqContext* BioseqContextNew(Bioseq* sequence);
-BioseqContext* BioseqContextFree(BioseqContext* context);
-SeqFeat* BioseqContextGetSeqFeat(BioseqContext* context, uint8_t kind, const SeqFeat* current,
-                                 SeqAnnot** holder, int16_t side);
 
 // seqaccess/gather/
 SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current);

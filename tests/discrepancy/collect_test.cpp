@@ -1,6 +1,7 @@
 // What each group of tests finds, and what fixes leave behind.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <set>
 #include <string>
 
@@ -268,6 +269,43 @@ TEST(DiscrepancyFixes, LeaveAlternativeTranscriptsAsTheyAre) {
   each_feature_in(record.entry(),
                   [&](const SeqFeat& feature) { count += feature.data.choice == SEQFEAT_RNA; });
   EXPECT_EQ(count, 2);
+}
+
+// Whatever names the coding region, its new mRNA has the same name.
+TEST(DiscrepancyFixes, AddOneMissingmRNAHoweverTheProteinIsNamed) {
+  const std::string place =
+      ", location int { from 100, to 399, strand plus, id local str \"dna\" }";
+  const std::string by_itself =
+      "{ data cdregion { }" + place + ", xref { { data prot { name { \"catalase\" } } } } }";
+  const std::string by_protein =
+      "{ data cdregion { }, product whole local str \"prot\"" + place + " }";
+  const auto protein = [](const std::string& data) {
+    return "{ data prot { " + data + " }, location whole local str \"prot\" }";
+  };
+  const std::array<std::string, 3> rows[] = {
+      {by_itself, protein("name { \"other\" }"), "catalase"},
+      {by_protein, protein("name { \"catalase\" }"), "catalase"},
+      {by_protein, protein("desc \"breaks peroxide\""), "breaks peroxide"},
+      {by_protein, protein("name { \"\" }"), ""}};
+  for (const auto& [coding_region, protein_feature, name] : rows) {
+    const TextRecord record(
+        "set { class nuc-prot, seq-set { " +
+        sequence_text("dna", "dna", 900,
+                      "source { org { taxname \"A b\", orgname { lineage \"Eukaryota\" } } }, "
+                      "molinfo { biomol genomic }",
+                      ", annot { { data ftable { " + coding_region + " } } }") +
+        ", " +
+        sequence_text("prot", "aa", 99, "",
+                      ", annot { { data ftable { " + protein_feature + " } } }") +
+        " } }");
+    fix_everything(record);
+    fix_everything(record);
+    std::string names;
+    each_feature_in(record.entry(), [&](SeqFeat& feature) {
+      if (feature.data.choice == SEQFEAT_RNA) names += "[" + GetRNAProductString(&feature) + "]";
+    });
+    EXPECT_EQ(names, "[" + name + "]") << coding_region;
+  }
 }
 
 TEST(DiscrepancyFixes, ExtendPartialEndsWithTheFrameAndTheProtein) {

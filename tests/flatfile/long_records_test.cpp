@@ -6,6 +6,7 @@
 #include <ctime>
 #include <string>
 
+#include "objmgr/features/index.h"
 #include "runtime/errors/error_post.h"
 #include "tests/flatfile/printed_pages.h"
 
@@ -51,12 +52,14 @@ std::string many_sources(int count) {
                   features(listed(count, source)));
 }
 
-std::string many_parts(int count) {
+// Every page of a part without features shows those of far segments.
+std::string many_parts(int count, bool have_genes) {
   const auto name = [](int i) { return "p" + std::to_string(i); };
   const auto part = [&](int i) {
-    return sequence(
-        name(i), "repr raw , mol dna , length 10 , seq-data iupacna \"ACGTACGTAC\"",
-        features("{ data gene { locus \"g\" } , location " + interval(2, 7, name(i)) + " }"));
+    const std::string gene =
+        "{ data gene { locus \"g\" } , location " + interval(2, 7, name(i)) + " }";
+    return sequence(name(i), "repr raw , mol dna , length 10 , seq-data iupacna \"ACGTACGTAC\"",
+                    have_genes ? features(gene) : "");
   };
   return "set { class segset , seq-set {\n" +
          sequence("whole",
@@ -66,21 +69,48 @@ std::string many_parts(int count) {
          " ,\nset { class parts , seq-set {\n" + listed(count, part) + " } } } }";
 }
 
-std::string many_proteins(int count) {
+std::string many_parts(int count) { return many_parts(count, true); }
+std::string many_bare_parts(int count) { return many_parts(count, false); }
+
+// A publication is about each of them, and none has a name.
+std::string many_proteins(int count, const std::string& topology) {
   const auto name = [](int i) { return "p" + std::to_string(i); };
   const auto coding = [&](int i) {
-    return "{ data cdregion { } , product whole " + id(name(i)) + " , location " +
-           interval(10 * i, 10 * i + 8, "whole") + " }";
+    const std::string place = interval(10 * i, 10 * i + 8, "whole");
+    return "{ data cdregion { } , product whole " + id(name(i)) + " , location " + place +
+           " } ,\n{ data pub { pub { lmid " + std::to_string(i + 1) + " } } , location " + place +
+           " }";
   };
   const auto protein = [&](int i) {
-    return sequence(
-        name(i), "repr raw , mol aa , length 2 , seq-data zorveaa \"MA\"",
-        features("{ data prot { name { \"p\" } } , location whole " + id(name(i)) + " }"));
+    return sequence(name(i), "repr raw , mol aa , length 2 , seq-data zorveaa \"MA\"", "");
   };
   return "set { class nuc-prot , seq-set {\n" +
-         sequence("whole", "repr virtual , mol dna , length " + std::to_string(10 * count),
+         sequence("whole",
+                  "repr virtual , mol dna , length " + std::to_string(10 * count) + " , topology " +
+                      topology,
                   features(listed(count, coding))) +
          " ,\n" + listed(count, protein) + " } }";
+}
+std::string many_proteins(int count) { return many_proteins(count, "linear"); }
+std::string many_proteins_of_a_circle(int count) { return many_proteins(count, "circular"); }
+
+// How often `seconds` of a record of many items holds those of one of few: 20 times the items.
+template <class Seconds>
+double growth(Seconds seconds) {
+  const double few = std::min(seconds(400), seconds(400));
+  return seconds(8000) / few;
+}
+constexpr double kMostGrowth = 100;
+
+TEST(LongRecords, AreIndexedInProportionalTime) {
+  ErrSetMessageLevel(SEV_MAX);
+  const auto seconds = [](int count) {
+    const OwnedEntry entry = read_record("Seq-entry ::= " + many_proteins(count) + "\n");
+    const std::clock_t start = std::clock();
+    EXPECT_NE(SeqMgrIndexFeatures(0, entry->data.pointer_value), 0);
+    return double(std::clock() - start) / CLOCKS_PER_SEC;
+  };
+  EXPECT_LT(growth(seconds), kMostGrowth);
 }
 
 TEST(LongRecords, ArePrintedInProportionalTime) {
@@ -93,7 +123,9 @@ TEST(LongRecords, ArePrintedInProportionalTime) {
                            {many_sources, FLAT_MARDECK, FLATSTYLE_NORMAL},
                            {many_parts, FLAT_MARDECK, FLATSTYLE_SEGMENTED},
                            {many_parts, FLAT_MARDECK, FLATSTYLE_MASTER},
-                           {many_proteins, FLAT_PELGRITH, FLATSTYLE_NORMAL}};
+                           {many_bare_parts, FLAT_MARDECK, FLATSTYLE_SEGMENTED},
+                           {many_proteins, FLAT_PELGRITH, FLATSTYLE_NORMAL},
+                           {many_proteins_of_a_circle, FLAT_PELGRITH, FLATSTYLE_NORMAL}};
   for (const Row& row : kRows) {
     const auto seconds = [&](int count) {
       const OwnedEntry entry = read_record("Seq-entry ::= " + row.record(count) + "\n");
@@ -103,8 +135,7 @@ TEST(LongRecords, ArePrintedInProportionalTime) {
       EXPECT_GT(pages.size(), size_t(count) * 10) << &row - kRows;
       return double(std::clock() - start) / CLOCKS_PER_SEC;
     };
-    const double few = std::min(seconds(400), seconds(400));
-    EXPECT_LT(seconds(8000), 100 * few) << &row - kRows;
+    EXPECT_LT(growth(seconds), kMostGrowth) << &row - kRows;
   }
 }
 

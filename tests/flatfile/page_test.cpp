@@ -536,6 +536,37 @@ TEST(FlatFile, AProteinTakesTheReferencesOfItsNucleotides) {
   EXPECT_NE(page.find("\nREFERENCE   1  (residues 1 to 3)\n  AUTHORS   Rex.\n"), page.npos) << page;
 }
 
+// On a circle a gene in pieces may begin and end between them, or run over the origin.
+TEST(FlatFile, AProteinOfACircleTakesTheReferencesOfEachPieceOfItsGene) {
+  const auto at = [](int from, int to) {
+    return "int { from " + std::to_string(from) + " , to " + std::to_string(to) +
+           " , strand minus , id local str \"n\" }";
+  };
+  const auto publication = [&](int number, int place) {
+    return "{ data pub { pub { lmid " + std::to_string(number) + " } } , location " +
+           at(place, place) + " } ,\n";
+  };
+  for (const std::string& pieces :
+       {at(11, 13) + " , " + at(4, 9) + " , " + at(22, 27), at(4, 9) + " , " + at(22, 27)}) {
+    const std::string page = printed(
+        read_record("Seq-entry ::= set { class nuc-prot , seq-set { seq { id { local str \"n\" } , "
+                    "inst { repr virtual , mol dna , length 71 , topology circular } ,\n"
+                    "annot { { data ftable { " +
+                    publication(5, 5) + publication(6, 25) + publication(7, 40) +
+                    "{ data cdregion { } , product whole local str \"p\" , location mix { " +
+                    pieces +
+                    " } } } } } } ,\nseq { id { local str \"p\" } , inst { repr virtual , mol aa , "
+                    "length 5 } } } }")
+            .get(),
+        in(FLAT_PELGRITH));
+    std::string numbers;
+    for (size_t place = 0; (place = page.find("LUMEDO   ", place)) != page.npos; ++place) {
+      numbers += page.substr(place + 9, 2);
+    }
+    EXPECT_EQ(numbers, "5\n6\n") << page;
+  }
+}
+
 TEST(FlatFile, OwnersOfAPatentStandBeforeTheirAddress) {
   const std::string page =
       printed(read_record(record_with_publication(R"(pub { pub { patent { title "Cats" ,

@@ -10,6 +10,7 @@
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/settings/config_values.h"
+#include "runtime/threads/thread_context.h"
 #include "seqaccess/fetch/asn_index.h"
 #include "seqaccess/fetch/fasta_index.h"
 #include "seqaccess/fetch/fasta_library.h"
@@ -93,6 +94,7 @@ TEST_F(LocalFetch, ADamagedFileDoesNotEndTheProgram) {
   std::thread([] {
     ErrSetMessageLevel(SEV_MAX);
     EXPECT_EQ(fetch("lcl|bad"), "");
+    Qel_ReleaseAppContext();
   }).join();
 }
 

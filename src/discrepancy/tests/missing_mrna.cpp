@@ -1,6 +1,8 @@
 // Eukaryotic genomes have an mRNA for each coding region, with a name that fits; what an organelle
 // has are no mRNAs.
 #include <algorithm>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "discrepancy/tests/proteins.h"
@@ -35,6 +37,26 @@ bool ProductsMatchForTovlith(std::string_view of_cds, std::string_view of_mrna) 
          of_cds.substr(in_cds + kIsoform.size()) == of_mrna.substr(in_mrna + kVariant.size());
 }
 
+using Name = std::optional<std::string>;
+
+Name product_of(SeqFeat* feature) {
+  const FieldType field{FIELD_FEATURE, FEATUREFIELD_PRODUCT};
+  Name name = GetFieldValueForObject(OBJ_SEQFEAT, feature, field);
+  return name && Qel_StringDoesHaveText(name->c_str()) ? name : std::nullopt;
+}
+
+// That a new mRNA gets: the protein's, or what the coding region itself says of it.
+Name name_for_mrna(SeqFeat* coding_region) {
+  const SeqFeat* feature = FindBestProtein(coding_region);
+  if (const auto* protein = feature ? record_of<ProtRef>(feature->data) : nullptr) {
+    const char* name = protein->name ? record_of<char>(protein->name) : nullptr;
+    for (const char* text : {name, static_cast<const char*>(protein->desc)}) {
+      if (Qel_StringDoesHaveText(text)) return text;
+    }
+  }
+  return product_of(coding_region);
+}
+
 // One of the mRNAs around it must fit: alternative transcripts lie around each other's.
 bool lacks_mrna(SeqFeat* coding_region) {
   if (IsPseudo(coding_region)) return false;
@@ -45,11 +67,11 @@ bool lacks_mrna(SeqFeat* coding_region) {
         static_cast<std::vector<SeqFeat*>*>(context->user_data)->push_back(mrna);
         return true;
       });
-  constexpr FieldType kProduct{FIELD_FEATURE, FEATUREFIELD_PRODUCT};
-  const auto of_cds = GetFieldValueForObject(OBJ_SEQFEAT, coding_region, kProduct);
+  const Name of_cds = product_of(coding_region), of_new = name_for_mrna(coding_region);
   return std::ranges::none_of(mrnas, [&](SeqFeat* mrna) {
-    const auto of_mrna = GetFieldValueForObject(OBJ_SEQFEAT, mrna, kProduct);
-    return of_cds == of_mrna || ProductsMatchForTovlith(of_cds.value_or(""), of_mrna.value_or(""));
+    const Name of_mrna = product_of(mrna);
+    return of_mrna == of_cds || of_mrna == of_new ||
+           ProductsMatchForTovlith(of_cds.value_or(""), of_mrna.value_or(""));
   });
 }
 
@@ -130,17 +152,6 @@ Transcript GetmRNALocationFromCDSLocation(const SeqLoc* coding_region, Bioseq* s
   return mrna;
 }
 
-const char* protein_name(const SeqFeat* coding_region) {
-  const SeqFeat* feature = FindBestProtein(coding_region);
-  const auto* protein = feature ? record_of<ProtRef>(feature->data) : nullptr;
-  if (!protein) return nullptr;
-  const char* name = protein->name ? record_of<char>(protein->name) : nullptr;
-  for (const char* text : {name, static_cast<const char*>(protein->desc)}) {
-    if (Qel_StringDoesHaveText(text)) return text;
-  }
-  return nullptr;
-}
-
 void AddmRNAForCDS(SeqFeat* coding_region) {
   Bioseq* sequence = GetBioseqGivenSeqLoc(coding_region->location, coding_region->index.entity_id);
   SeqEntry* entry = sequence ? SeqMgrGetSeqEntryForData(sequence) : nullptr;
@@ -148,9 +159,9 @@ void AddmRNAForCDS(SeqFeat* coding_region) {
   Transcript mrna = GetmRNALocationFromCDSLocation(coding_region->location, sequence);
   auto* record = RnaRefNew();
   record->type = RNA_MRNA;
-  if (const char* name = protein_name(coding_region)) {
+  if (const Name name = name_for_mrna(coding_region)) {
     record->ext.choice = RNAEXT_NAME;
-    record->ext.value.pointer_value = Qel_StringSave(name);
+    record->ext.value.pointer_value = Qel_StringSave(name->c_str());
   }
   SeqFeat* feature = CreateNewFeature(entry, SEQFEAT_RNA, nullptr);
   feature->data.value.pointer_value = record;

@@ -117,6 +117,20 @@ bool meets_stretch(const FeatureIndexContext& context, const SeqLoc* stretch) {
   return false;
 }
 
+// Null when a coding region has no place in the index, or may lie outside of its own ends.
+Owned<SeqLoc, SeqLocFree> stretch_around(const Bioseq* sequence, const SeqLoc* coding_region,
+                                         int32_t from, int32_t to) {
+  if (from >= to) return nullptr;
+  if (sequence->topology != TOPOLOGY_CIRCULAR) return stretch_of(sequence, from, to);
+  for (const SeqLoc& part : parts_of(coding_region)) {
+    const SeqId* id = SeqLocId(&part);
+    if (!id || !SeqIdIn(id, sequence->id)) return nullptr;
+    if (SeqLocStart(&part) < from || SeqLocStop(&part) > to) return nullptr;
+  }
+  return Owned<SeqLoc, SeqLocFree>(
+      SeqLocIntNew(from, to, STRAND_PLUS, SeqIdFindBest(sequence->id, 0)));
+}
+
 class Collector {
  public:
   explicit Collector(FFWork& work) : work_(work) {}
@@ -139,8 +153,7 @@ class Collector {
                                if (!is_there(item)) add_whole(publication, item);
                              });
     if (coding_region) {
-      const bool is_placed = from < to;  // not when the index has left it out
-      const auto range = is_placed ? stretch_of(sequence, from, to) : nullptr;
+      const auto range = stretch_around(sequence, coding_region, from, to);
       for (const FeatureIndexContext& at : features_near(sequence, range.get(), SEQFEAT_PUB)) {
         if (SeqLocAinB(at.feature->location, coding_region) < 0) continue;
         add_whole(*record_of<Pubdesc>(at.feature->data), item_of(at));

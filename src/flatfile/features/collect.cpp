@@ -88,8 +88,8 @@ class Collector {
     collector.consider(*feature, *context);
     return true;
   }
-  static bool GetFeatsOnSeg(const SeqLoc* segment, SegmentIndexContext* context) {
-    return static_cast<Collector*>(context->user_data)->collect_component(*segment, *context);
+  static bool GetFeatsOnSeg(const SeqLoc*, SegmentIndexContext* context) {
+    return static_cast<Collector*>(context->user_data)->collect_component(*context);
   }
 
   void consider(const SeqFeat& feature, const FeatureIndexContext& context);
@@ -103,9 +103,9 @@ class Collector {
                                       const ItemRef& coding_region);
   bool is_shown_with_product(const SeqFeat& feature, uint8_t subtype) const;
   bool codes_in_shown_stretch(const SeqFeat& coding_region, const SeqFeat& of_protein) const;
-  void explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
+  bool explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
   void collect_components();
-  bool collect_component(const SeqLoc& segment, const SegmentIndexContext& context);
+  bool collect_component(const SegmentIndexContext& context);
   void collect_for_protein();
   void collect_gene_of_transcript();
   void add(const FeatureIndexContext& context, Placement placement,
@@ -119,11 +119,13 @@ class Collector {
   bool backwards_ = false;
   bool has_real_feature_ = false;  // one that isn't a gap
   int64_t started_ = 0;
+  bool gave_up_ = false;  // on the features of segments
   struct Project {
     int32_t contigs = 0;
     bool has_features = false;
   };
   std::map<std::string, Project> projects_;
+  std::vector<SegmentIndexContext> for_next_page_;  // see FFWork::with_features
 };
 
 void Collector::add(const FeatureIndexContext& context, Placement placement,
@@ -295,25 +297,39 @@ void Collector::DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein
   if (!block->text.empty()) Asn2vqAddBlock(work_, std::move(block));
 }
 
-void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards) {
+// False when there are none.
+bool Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards) {
   last_ = LastFeature();
   backwards_ = backwards;
   // A table has no way to name other sequences.
   if (work_.job.format != FLAT_TABLE) joined_ = joined_features_on(sequence, backwards);
   std::ranges::reverse(joined_);
-  (backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures)(sequence, this, GetFeatsOnBioseq,
-                                                                 location, nullptr, nullptr);
+  const bool has_joined = !joined_.empty();
+  const auto explore_all = backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures;
+  const int32_t count = explore_all(sequence, this, GetFeatsOnBioseq, location, nullptr, nullptr);
   consider_joined(nullptr);
+  return count > 0 || has_joined;
 }
 
 void Collector::collect_components() {
   if (work_.parent->repr != REPR_SEG && work_.parent->repr != REPR_DELTA) return;
   started_ = Qel_GetSecs();
   projects_.clear();
+  auto& known = work_.with_features;
+  if (known.whole == work_.parent) {
+    for (const SegmentIndexContext& segment : known.segments) {
+      if (!collect_component(segment)) break;
+    }
+    return;
+  }
   SeqMgrExploreSegments(work_.parent, this, GetFeatsOnSeg);
+  // A fetched record can make place for the next one.
+  const bool stays = work_.parent->index.entity_id == work_.job.entity_id;
+  if (stays && !gave_up_) known = {work_.parent, std::move(for_next_page_)};
 }
 
-bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexContext& context) {
+bool Collector::collect_component(const SegmentIndexContext& context) {
+  const SeqLoc& segment = *context.location;
   if (const SeqLoc* shown = work_.location()) {
     const int32_t start = GetOffsetInBioseq(shown, work_.parent, OFFSET_LEFT_END);
     const int32_t stop = GetOffsetInBioseq(shown, work_.parent, OFFSET_RIGHT_END);
@@ -324,8 +340,10 @@ bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexConte
   Project* project = nullptr;
   if (work_.job.mode == FLATMODE_SERVICE) {
     if (const std::string name = project_of(id); !name.empty()) project = &projects_[name];
+    if (project) for_next_page_.push_back(context);  // each page counts them anew
     if (project && ++project->contigs > kProjectContigs && !project->has_features) return true;
-    if (!has_real_feature_ && Qel_GetSecs() - started_ > kPatience) return false;
+    gave_up_ = !has_real_feature_ && Qel_GetSecs() - started_ > kPatience;
+    if (gave_up_) return false;
   }
   const Owned<Bioseq, BioseqUnlock> component(BioseqLockById(id));
   if (!component) return true;
@@ -335,8 +353,13 @@ bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexConte
     to_ = last_position(component.get());
   }
   const int32_t blocks_before = work_.job.block_count;
-  explore(component.get(), &segment, SeqLocStrand(&segment) == STRAND_MINUS);
-  if (project) project->has_features |= work_.job.block_count > blocks_before;
+  const bool has_features =
+      explore(component.get(), &segment, SeqLocStrand(&segment) == STRAND_MINUS);
+  if (project) {
+    project->has_features |= work_.job.block_count > blocks_before;
+  } else if (has_features) {
+    for_next_page_.push_back(context);
+  }
   from_ = work_.from;
   to_ = work_.to;
   return true;

@@ -82,12 +82,7 @@ const ProtRef* product_name(const SeqLoc* product) {
   Bioseq* sequence = product ? BioseqFind(SeqLocId(product)) : nullptr;
   if (!sequence) return nullptr;
   if (const ProtRef* best = protein_of(SeqMgrGetBestProteinFeature(sequence, nullptr))) return best;
-  BioseqContext* context = BioseqContextNew(sequence);
-  constexpr int16_t kByLocation = 0;
-  const SeqFeat* first =
-      BioseqContextGetSeqFeat(context, SEQFEAT_PROT, nullptr, nullptr, kByLocation);
-  BioseqContextFree(context);
-  return protein_of(first);
+  return protein_of(first_protein_feature(sequence));
 }
 
 // An empty cross-reference says that the feature belongs to no gene.

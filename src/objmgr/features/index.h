@@ -162,6 +162,8 @@ std::span<const FeatureWithId> SeqMgrGetFeaturesWithIds(uint16_t entity);
 // ---- Proteins, transcripts and what they come from
 
 SeqFeat* SeqMgrGetBestProteinFeature(Bioseq* protein, FeatureIndexContext* context);  // names it
+// Of a protein without a best one: the first of its record that lies on it. Needs no index.
+SeqFeat* first_protein_feature(Bioseq* protein);
 // The feature whose product the sequence is, if it is a coding region, an RNA, a protein.
 SeqFeat* SeqMgrGetCDSgivenProduct(Bioseq* product, FeatureIndexContext* context);
 SeqFeat* SeqMgrGetRNAgivenProduct(Bioseq* product, FeatureIndexContext* context);

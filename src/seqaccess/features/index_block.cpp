@@ -44,6 +44,7 @@ void SeqMgrReapBioseqExtraFunc(ObjMgrData* record) {
   block.product_of = nullptr;
   block.product_features.clear();
   block.best_protein = nullptr;
+  block.first_protein.reset();
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -91,6 +92,9 @@ struct BioseqIndexBlock {
   SeqFeat* best_protein = nullptr;
   int32_t best_protein_score = INT32_MAX;  // residues that it doesn't cover
   uint8_t best_protein_processed = UINT8_MAX;
+  // Where its own annotations name no best one: the first protein feature of the record that lies
+  // on it at all, if any.
+  std::optional<SeqFeat*> first_protein;
 
   Bioseq* segmented_parent = nullptr;  // of a part
   std::vector<IndexedSegment> segments;

@@ -10,6 +10,7 @@
 #include "seqaccess/features/orders.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_context.h"
 
 namespace quorl {
 
@@ -215,6 +216,12 @@ SeqFeat* SeqMgrGetBestProteinFeature(Bioseq* protein, FeatureIndexContext* conte
   clear_context(context);
   const BioseqIndexBlock* block = index_block(protein);
   return block && block->best_protein ? answer_for(block->best_protein, *block, context) : nullptr;
+}
+SeqFeat* first_protein_feature(Bioseq* protein) {
+  const BioseqIndexBlock* block = index_block(protein);
+  if (block && block->first_protein) return *block->first_protein;
+  const Owned<BioseqContext, BioseqContextFree> context(BioseqContextNew(protein));
+  return BioseqContextGetSeqFeat(context.get(), SEQFEAT_PROT, nullptr, nullptr, FEATURE_LOCATION);
 }
 SeqFeat* SeqMgrGetCDSgivenProduct(Bioseq* product, FeatureIndexContext* context) {
   return feature_of_product(product, SEQFEAT_CDREGION, context);

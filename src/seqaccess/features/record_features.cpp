@@ -14,6 +14,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
@@ -142,11 +143,32 @@ void FeatureRecorder::ProcessFeatureProducts(SeqFeat* feature, uint32_t item_id)
   }
   block->product_of = feature;
   block->product_features.push_back(feature);
-  if (feature->data.choice != SEQFEAT_CDREGION || block->best_protein) return;
+  if (feature->data.choice != SEQFEAT_CDREGION || block->best_protein || block->first_protein) {
+    return;
+  }
   // The label of the coding region needs the protein's name now.
   BestProtein best;
   each_feature(product->annot, [&](SeqFeat& candidate) { best.consider(&candidate, product); });
   block->best_protein = best.feature;
+  // Of a segmented one, features on its parts count, too.
+  const bool is_plain = !sequence_segments(product);
+  if (!best.feature && is_plain) block->first_protein = first_protein_on(product);
+}
+
+SeqFeat* FeatureRecorder::first_protein_on(Bioseq* product) {
+  SeqEntry* entry = top_entry_of(product);
+  if (searched_ != entry) {
+    searched_ = entry;
+    first_proteins_.clear();
+    each_feature_in(entry, [&](SeqFeat& feature) {
+      if (feature.data.choice != SEQFEAT_PROT) return;
+      for (const SeqLoc& part : parts_of(feature.location)) {
+        first_proteins_.try_emplace(BioseqFindCore(SeqLocId(&part)), &feature);
+      }
+    });
+  }
+  const auto found = first_proteins_.find(product);
+  return found == first_proteins_.end() ? nullptr : found->second;
 }
 
 void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id, uint8_t subtype) {

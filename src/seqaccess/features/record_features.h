@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <unordered_map>
 
 #include "objects/forward.h"
 #include "seqaccess/features/index_block.h"
@@ -20,6 +21,7 @@ class FeatureRecorder {
  private:
   struct Placed;
   void ProcessFeatureProducts(SeqFeat* feature, uint32_t item_id);
+  SeqFeat* first_protein_on(Bioseq* product);
   void RecordOneFeature(const Placed& placed, int32_t left, int32_t right, bool ignore);
   void record_joined(Placed placed);
   void warn(const char* problem, const SeqFeat* feature, uint32_t item_id) const;
@@ -28,6 +30,8 @@ class FeatureRecorder {
   const bool flip_;
   const bool is_one_protein_;  // the entity
   Bioseq* expected_ = nullptr;
+  SeqEntry* searched_ = nullptr;  // the entry whose first protein features are known
+  std::unordered_map<const Bioseq*, SeqFeat*> first_proteins_;
 };
 
 }  // namespace quorl

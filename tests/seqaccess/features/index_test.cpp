@@ -166,6 +166,23 @@ TEST(FeatureIndex, LeadsFromCodingRegionsToProteinsAndBack) {
   EXPECT_FALSE(SeqMgrClearFeatureIndexes(record.entity(), nullptr));
 }
 
+// Then the first one anywhere in the record tells the name.
+TEST(FeatureIndex, NamesACodingRegionWhoseProteinHasNoFeatures) {
+  AnnotatedRecord record(1000);
+  for (const char* id : {"lcl|named", "lcl|nameless"}) {
+    record.add_sequence(id, 100, false);
+    record.coding(on_dna(100, 399), id);
+  }
+  AnnotatedRecord::protein_name(record.dna, interval("lcl|named", 7, 9), "first");
+  AnnotatedRecord::protein_name(record.dna, interval("lcl|named", 0, 99), "second");
+  record.index();
+  FeatureIndexContext context;
+  EXPECT_TRUE(SeqMgrGetDesiredFeature(0, record.dna, 1, 0, nullptr, &context));
+  EXPECT_STREQ(context.label, "first");
+  EXPECT_TRUE(SeqMgrGetDesiredFeature(0, record.dna, 2, 0, nullptr, &context));
+  EXPECT_STREQ(context.label, "CDS");
+}
+
 TEST(FeatureIndex, HasAGeneAcrossTheOriginOnBothSides) {
   const AnnotatedRecord record(1000, true);
   SeqFeat* gene = record.gene(joined(on_dna(900, 999), on_dna(0, 99)), "dnaA");
