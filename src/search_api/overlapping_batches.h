@@ -56,8 +56,8 @@ bool overlap_batches(size_t search_threads, size_t most_ahead, const Read& read,
     }
     decltype(read().batch) done;
     if (started.size() > most_ahead) done = oldest();
-    auto end = threads.start([&search, batch = next.get()] { search(*batch); });
-    started.push_back({std::move(next), std::move(end)});
+    Started& last = started.emplace_back(std::move(next));  // first: it must outlive its search
+    last.search = threads.start([&search, batch = last.batch.get()] { search(*batch); });
     if (done && !report(*done)) return false;
   }
 }

@@ -161,27 +161,26 @@ class Search {
     if (const int16_t failed = build_lookup_table()) return failed;
     s_QuorlHSPStreamSetUp(tabular);
     QuorlSeqSrcResetChunkIterator(source_);
-    QelThread formatter = nullptr;
     Formatting formatting = {*this, tabular};
-    if (tabular && QelThreadsAvailable()) formatter = QelThreadCreate(format, &formatting);
+    if (tabular && QelThreadsAvailable()) formatting.thread = QelThreadCreate(format, &formatting);
     const int32_t threads = is_short() ? 1 : thread_count();
-    Quorl_Diagnostics* diagnostics = new_diagnostics();
+    Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics(new_diagnostics());
     int16_t status;
     if (threads == 1 && !tabular) {
       status = Quorl_RunFullSearch(
           options_->program, query_, query_info_, source_, score_block_, options_->score_options,
           lookup_, options_->word_options, options_->ext_options, options_->hit_options,
           options_->eff_len_options, options_->psi_options, options_->db_options, stream_,
-          profile_info(), diagnostics, results_out, nullptr, nullptr);
+          profile_info(), diagnostics.get(), results_out, nullptr, nullptr);
       if (status != 0) fail_search(status, "Quorl_RunFullSearch failed\n");
     } else {
-      status = search_in_threads(threads, diagnostics);
+      status = search_in_threads(threads, diagnostics.get());
       if (status != 0) fail_search(status, "Preliminary search engine failed\n");
       if (tabular) {
-        QuorlHSPStreamClose(stream_);
-        if (formatter) {
-          wait_for_other([&] { QelThreadJoin(formatter, nullptr); });
+        if (formatting.thread) {
+          formatting.end();
         } else {
+          QuorlHSPStreamClose(stream_);
           format(&formatting);
         }
         if (status == 0 && tabular->status != 0) {
@@ -189,10 +188,10 @@ class Search {
         }
         QuorlTabularFormatDataClean(tabular);
       } else if (status == 0) {
-        status = trace_back(diagnostics, results_out);
+        status = trace_back(diagnostics.get(), results_out);
       }
     }
-    fill_summary(diagnostics);
+    fill_summary(diagnostics.release());
     return status;
   }
 
@@ -254,13 +253,22 @@ class Search {
   }
 
  private:
-  // Prints hits while others are searched for.
+  // Prints hits while others are searched for. It ends before what it reads is freed, also where
+  // memory runs out.
   struct Formatting {
     const Search& search;
     QuorlTabularFormatData* tabular;
+    QelThread thread = nullptr;
+
+    ~Formatting() { end(); }
+    void end() {
+      if (!thread) return;
+      QuorlHSPStreamClose(search.stream_);
+      wait_for_other([this] { QelThreadJoin(std::exchange(thread, nullptr), nullptr); });
+    }
   };
   static void* format(void* data) {
-    const auto& [search, tabular] = *static_cast<const Formatting*>(data);
+    const auto& [search, tabular, thread] = *static_cast<const Formatting*>(data);
     const SQuorlOptions& options = *search.options_;
     Quorl_TabularFormatDataSetUp(
         tabular, options.program, search.stream_, search.source_, search.query_, search.query_info_,

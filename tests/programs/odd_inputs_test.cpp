@@ -222,6 +222,7 @@ TEST_F(OddInputs, HugeNumbersMeanTheSameAsLargeOnes) {
       {"motifseed -p patseedp -d p -i q.fa -k motif -D ", "2147483647"},
       {"qmain -p quorln -d n -i n.fa -m 8 -W ", "1073741824"},
       {"qmain -p quorlp -d p -i q.fa -m 8 -V T -A ", "2147483647"},
+      {"ulimit -t 10; qmain -p quorlx -d p -i n.fa -m 8 -V T -A ", "2147483647"},
       {"qmain -p quorln -d n -i n.fa -m 8 -V T -E ", "2147483647"},
       {"qmain -p quorlp -d p -i q.fa -m 8 -V T -b ", "2147483647"}};
   for (const auto& [search, huge] : cases) {

@@ -407,11 +407,13 @@ TEST_F(QmainLegacy, AlignmentsEndWhereTheSequencesDo) {
     EXPECT_FALSE(getline(line, rest)) << "a second hit: " << rest;
     return std::pair(query_start, query_end);
   };
-  const std::string chromosome = random_.dna(2501000);
+  const std::string chromosome = random_.dna(5000150);
   write("chromosome.fa", ">c\n" + chromosome + "\n");
   write("piece.q", ">q\n" + chromosome.substr(2499700, 310) + chromosome.substr(2500011, 800));
   run("seqdbmake -i chromosome.fa -n chromosome -p F");
   EXPECT_EQ(only_hit("-p quorln -d chromosome -i piece.q"), std::pair(1, 1110));
+  write("end.q", ">q\n" + chromosome.substr(4999800));
+  EXPECT_EQ(only_hit("-p quorln -n T -d chromosome -i end.q"), std::pair(1, 350));
 
   const std::string left = random_.protein(1200), right = random_.protein(1200);
   write("long.q", ">q\n" + left + right + "\n");

@@ -2,12 +2,23 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <memory>
+#include <new>
+#include <thread>
+#include <utility>
+
 #include "objects/alignment.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/location_source.h"
+#include "search_api/run_search.h"
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
+#include "search_api/tabular_stream.h"
+#include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
@@ -140,6 +151,39 @@ TEST_F(PairSearch, SetsAreComparedWithEachOther) {
   }
   std::ranges::sort(names);
   EXPECT_EQ(names, (std::vector<std::string>{"lcl|a lcl|y", "lcl|a lcl|z", "lcl|b lcl|x"}));
+}
+
+// While hits are printed as they are found, memory runs out in the thread that searches.
+TEST_F(PairSearch, WhatPrintsHitsEndsBeforeAFailedSearch) {
+  static const std::thread::id searching = std::this_thread::get_id();
+  static std::atomic<bool> has_begun = false, has_ended = false;
+  static SeqSrcCopier copy;
+  const std::string letters = random_.dna(100);
+  const OwnedEntry query = make_sequence("lcl|q", letters),
+                   subject = make_sequence("lcl|s", letters);
+  const OwnedLocation queries(interval("lcl|q", 0, 99)), subjects(interval("lcl|s", 0, 99));
+  const OwnedSearchOptions options = new_search_options("quorln");
+  const Owned<QuorlSeqSrc, QuorlSeqSrcFree> source(
+      MultiSeqQuorlSeqSrcInit(subjects.get(), kQuorln));
+  copy = std::exchange(source->CopyFnPtr, [](QuorlSeqSrc* made) {
+    if (std::this_thread::get_id() == searching) {
+      __sfree(&made);
+      has_begun.wait(false);
+      throw std::bad_alloc();
+    }
+    has_begun = true;
+    has_begun.notify_all();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    has_ended = true;
+    return copy(made);
+  });
+  const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(std::tmpfile(), std::fclose);
+  const Owned<QuorlTabularFormatData, QuorlTabularFormatDataFree> tabular(
+      QuorlTabularFormatDataNew(file.get(), nullptr, queries.get(), kTabularLines, true));
+  EXPECT_THROW(Quorl_RunSearch(queries.get(), nullptr, source.get(), nullptr, options.get(),
+                               tabular.get(), nullptr, nullptr, summary_.get()),
+               std::bad_alloc);
+  EXPECT_TRUE(has_ended);
 }
 
 TEST_F(PairSearch, CopiesOfASourceShareItsSubjects) {

@@ -178,7 +178,9 @@ bool MotifSearch::open_database() {
     refuse(std::string("seed: Unable to find or open database ") + options[kDatabase].strvalue);
     return false;
   }
-  allowed_ = QuorlCreateVirtualOIDList(database_.get()).allowed_oids;
+  const std::optional<VirtualOIDList> limits = QuorlCreateVirtualOIDList(database_.get());
+  if (!limits) return false;
+  allowed_ = limits->allowed_oids;
   search_.database.reader = database_.get();
   search_.database.allowed = allowed_.get();
   return true;

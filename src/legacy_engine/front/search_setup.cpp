@@ -215,6 +215,17 @@ int32_t longest_intron(const QUORL_OptionsBlk& options) {
   return (std::max(options.max_intron, 2) - 2) / 3;
 }
 
+// Two hits lie no further apart than the longest subject is long, and a wider window takes memory
+// for each context. Usual ones stay as they are given.
+int32_t widest_window(const QuorlSearchBlk& search) {
+  constexpr int32_t kUsual = 1000;
+  int32_t widest = search.database ? kUsual : kWidestWindow;
+  for (const ReadDBFILE& volume : each(search.database.get())) {
+    widest = std::max(widest, readdb_get_maxlen(&volume));
+  }
+  return std::min(widest, kWidestWindow);
+}
+
 void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   QUORL_ParameterBlk& parameters = search->parameters;
   parameters.filter_string = options.filter_spec ? options.filter_spec : "";
@@ -267,7 +278,7 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   parameters.compo_flag = options.compo_flag;
   parameters.all_subject_ids = options.all_subject_ids;
   parameters.threshold_second = options.word_threshold;
-  parameters.window_size = std::clamp(options.two_hit_window, 0, kWidestWindow);
+  parameters.window_size = std::clamp(options.two_hit_window, 0, widest_window(*search));
   // Without a window one hit is enough.
   parameters.multiple_hits = options.two_hit_only && parameters.window_size > 0;
 }

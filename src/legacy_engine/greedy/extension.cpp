@@ -122,7 +122,7 @@ class SubjectExtensions {
     // Short subjects are compared with their ambiguities.
     constexpr int32_t kShortSubject = 400;
     if (!search->database || subject.length > kShortSubject) return;
-    if (const uint8_t* letters = letters_.read(*search, 0, subject.length)) {
+    if (const uint8_t* letters = letters_.read(*search, subject.offset, subject.length)) {
       sequences_.subject = letters;
       sequences_.packed_query = nullptr;
     }

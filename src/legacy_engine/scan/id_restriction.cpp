@@ -94,16 +94,22 @@ AliasLimits MergeDbKxListsWithOIDLists(const ReadDBFILE* database) {
   return limits;
 }
 
-// Alias files can allow sequences by kx number of a database that can't find any. Where only some
-// of the volumes can't, the others may have them all.
-const ReadDBFILE* listed_without_index(const ReadDBFILE* database) {
-  const ReadDBFILE* found = nullptr;
+// Whether the numbers that limit a search can be found: those of alias files, or a list for all
+// volumes. Where only some of the volumes can't find any, the others may have them all.
+bool has_index_of_limits(const ReadDBFILE* database, bool is_listed) {
+  const ReadDBFILE* without_index = nullptr;
   for (const ReadDBFILE& volume : each(database)) {
-    if (!volume.kx_list) continue;
-    if (volume.numeric_index || volume.common_index) return nullptr;
-    if (!found) found = &volume;
+    if (!volume.kx_list && !is_listed) continue;
+    if (volume.numeric_index || volume.common_index) return true;
+    if (!without_index) without_index = &volume;
   }
-  return found;
+  if (!without_index) return true;
+  post_error("", SEV_ERROR, 0, 0,
+             without_index->kx_list
+                 ? "%s limits the search by kx numbers, but its database has no index of them"
+                 : "The search is limited by kx numbers, but %s has no index of them",
+             readdb_get_filename(without_index));
+  return false;
 }
 
 Records to_look_up(std::span<const int32_t> kxs) {
@@ -119,11 +125,15 @@ std::optional<Records> GetKxsFromFile(const char* name) {
   return to_look_up(file->values);
 }
 
+bool has_place(const QuorlDoubleInt4& record, bool has_oids) {
+  return record.ordinal_id != kToLookUp && (has_oids || record.ordinal_id > 0);
+}
+
 // The records of a list that the database has.
 Records place(const Records& list, const AliasLimits& limits, bool has_oids, int32_t oid_count) {
   Records placed;
   for (const QuorlDoubleInt4& record : list) {
-    if (record.ordinal_id == kToLookUp || (!has_oids && record.ordinal_id <= 0)) {
+    if (!has_place(record, has_oids)) {
       limits.find(record.kx, &placed);
     } else {
       placed.push_back(record);
@@ -153,8 +163,13 @@ std::vector<QuorlDoubleInt4> IntersectQuorlKxLists(std::vector<QuorlDoubleInt4> 
   return first;
 }
 
-VirtualOIDList QuorlCreateVirtualOIDList(const ReadDBFILE* database,
-                                         const std::vector<QuorlDoubleInt4>* list, bool has_oids) {
+std::optional<VirtualOIDList> QuorlCreateVirtualOIDList(const ReadDBFILE* database,
+                                                        const std::vector<QuorlDoubleInt4>* list,
+                                                        bool has_oids) {
+  const bool looks_up = list && !std::ranges::all_of(*list, [has_oids](const auto& record) {
+                          return has_place(record, has_oids);
+                        });
+  if (!has_index_of_limits(database, looks_up)) return std::nullopt;
   const AliasLimits limits = MergeDbKxListsWithOIDLists(database);
   std::shared_ptr<OIDList> allowed = limits.allowed;
   auto named = std::make_shared<QuorlKxList>();
@@ -174,18 +189,12 @@ VirtualOIDList QuorlCreateVirtualOIDList(const ReadDBFILE* database,
   const auto repeated = std::ranges::unique(records, {}, place_and_kx);
   records.erase(repeated.begin(), repeated.end());
   if (records.empty()) named.reset();
-  return {allowed, named};
+  return VirtualOIDList{allowed, named};
 }
 
 std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
                                         std::span<const QuorlDoubleInt4> records) {
   if (!search->database) return false;
-  if (const ReadDBFILE* volume = listed_without_index(search->database.get())) {
-    post_error("", SEV_ERROR, 0, 0,
-               "%s limits the search by kx numbers, but its database has no index of them",
-               readdb_get_filename(volume));
-    return std::nullopt;
-  }
   std::optional<Records> wanted;
   const auto narrow = [&wanted](Records list) {
     wanted = wanted ? IntersectQuorlKxLists(std::move(*wanted), list) : std::move(list);
@@ -201,10 +210,11 @@ std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_Opti
     for (const ValNode& node : each(options->kx_numbers)) kxs.push_back(node.data.int_value);
     narrow(to_look_up(kxs));
   }
-  VirtualOIDList left = QuorlCreateVirtualOIDList(
+  std::optional<VirtualOIDList> left = QuorlCreateVirtualOIDList(
       search->database.get(), wanted ? &*wanted : nullptr, options->restriction_has_oids);
-  search->thread_info->allowed_oids = std::move(left.allowed_oids);
-  search->thread_info->kx_list = std::move(left.kx_list);
+  if (!left) return std::nullopt;
+  search->thread_info->allowed_oids = std::move(left->allowed_oids);
+  search->thread_info->kx_list = std::move(left->kx_list);
   return wanted.has_value();
 }
 

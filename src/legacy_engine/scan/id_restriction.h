@@ -41,14 +41,16 @@ struct VirtualOIDList {
   std::shared_ptr<const QuorlKxList> kx_list;   // null when there is no list, or nothing is left
 };
 // What alias files leave of a database, and of that what a list names, when there is one. Records
-// whose ordinal id is 0 or less are looked up, unless `has_oids` says that they have it.
-VirtualOIDList QuorlCreateVirtualOIDList(const ReadDBFILE* database,
-                                         const std::vector<QuorlDoubleInt4>* list = nullptr,
-                                         bool has_oids = false);
+// whose ordinal id is 0 or less are looked up, unless `has_oids` says that they have it. Nothing
+// after a message when the database has no index to look numbers up.
+std::optional<VirtualOIDList> QuorlCreateVirtualOIDList(
+    const ReadDBFILE* database, const std::vector<QuorlDoubleInt4>* list = nullptr,
+    bool has_oids = false);
 
 // Restricts a search to what the lists of the caller and of the options have in common. True when
 // there is one: without a `kx_list` in the search's thread information there is then nothing to
-// search. Nothing after a message when the file of the options can't be read.
+// search. Nothing after a message when the file of the options can't be read, or the database has
+// no index to look numbers up.
 std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
                                         std::span<const QuorlDoubleInt4> records);
 

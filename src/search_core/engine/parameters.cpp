@@ -132,8 +132,11 @@ int16_t QuorlInitialWordParametersNew(QuorlProgramNumber program,
   params->context_cutoffs = core_array<QuorlUngappedCutoffs>(query_info->last_context + 1);
   for (int32_t i = query_info->first_context; i <= query_info->last_context; ++i) {
     if (!query_info->contexts[i].valid) continue;
-    params->context_cutoffs[i].xdrop_initial = static_cast<int32_t>(
-        sbp->scale_factor * std::ceil(word_options->x_dropoff * kLn2 / sbp->kbp[i].Lambda));
+    constexpr double kHighest = INT32_MAX;  // extensions take its negation, too
+    const double xdrop =
+        sbp->scale_factor * std::ceil(word_options->x_dropoff * kLn2 / sbp->kbp[i].Lambda);
+    params->context_cutoffs[i].xdrop_initial =
+        static_cast<int32_t>(std::clamp(xdrop, -kHighest, kHighest));
   }
   if (program == kQuorln) {
     params->use_diag_hash = buffer_end(query_info) > kLongestQueryWithDiagTable;

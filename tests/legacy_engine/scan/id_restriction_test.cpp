@@ -127,7 +127,7 @@ TEST_F(IdRestriction, LeavesOutAVolumeWhoseListHasNothingOfIt) {
             "database\n");
 }
 
-TEST_F(IdRestriction, FailsWhenAnAliasNamesNumbersWithoutAnIndex) {
+TEST_F(IdRestriction, FailsWhenThereIsNoIndexOfTheNumbers) {
   write_alias("7\n");
   std::filesystem::remove("b.pnd");
   std::filesystem::remove("b.pni");
@@ -136,6 +136,14 @@ TEST_F(IdRestriction, FailsWhenAnAliasNamesNumbersWithoutAnIndex) {
   EXPECT_FALSE(QuorlProcessKxLists(&search_, options_.get(), {}));
   EXPECT_EQ(posts.lines(),
             "some limits the search by kx numbers, but its database has no index of them\n");
+
+  open("b");
+  write("list", "7\n");
+  options_->kx_file = Qel_StringSave("list");
+  const CollectedPosts more_posts;
+  EXPECT_FALSE(QuorlProcessKxLists(&search_, options_.get(), {}));
+  EXPECT_EQ(more_posts.lines(),
+            "The search is limited by kx numbers, but b has no index of them\n");
 }
 
 TEST_F(IdRestriction, UsesStoredOrdinalIdsOnRequest) {
