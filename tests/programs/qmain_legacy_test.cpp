@@ -50,6 +50,18 @@ class QmainLegacy : public ProgramTest {
     return names;
   }
 
+  // The lines of a tabular report with an e-value below the limit.
+  static std::string lines_within(const std::string& options, double limit) {
+    std::istringstream report(search(options));
+    std::string within;
+    for (std::string line; getline(report, line);) {
+      if (std::stod(line.substr(line.rfind('\t', line.rfind('\t') - 1))) < limit) {
+        within += line + "\n";
+      }
+    }
+    return within;
+  }
+
   testing::RandomSequences random_;
   const std::string protein_ = random_.protein(220);
 };
@@ -364,6 +376,23 @@ TEST_F(QmainLegacy, FiltersListWhatTheyMask) {
   EXPECT_NEAR(to, 160, 6);
 }
 
+// What stands for an ambiguous base decides whether such a stretch varies enough.
+TEST_F(QmainLegacy, AFilterMasksTheSameWhateverItReadBefore) {
+  std::string all, one_by_one;
+  for (int i = 0; i < 30; ++i) {
+    std::string repeats = std::string(14, 'T');
+    for (int k = 0; k < 3; ++k) repeats[static_cast<size_t>(random_.below(14))] = 'N';
+    const std::string query =
+        ">" + std::to_string(i) + "\n" + random_.dna(50) + repeats + random_.dna(50) + "\n";
+    write("one.q", query);
+    one_by_one += run("qmain -p filter -F D -i one.q").out;
+    all += query;
+  }
+  write("all.q", all);
+  EXPECT_GT(std::ranges::count(one_by_one, ' '), 3);
+  EXPECT_EQ(run("qmain -p filter -F D -i all.q").out, one_by_one);
+}
+
 // The extension of the scan ends between the two halves, the last one goes over to the other.
 TEST_F(QmainLegacy, AStrictLimitCostsNoHit) {
   const std::string first = random_.protein(40), second = random_.protein(40);
@@ -384,15 +413,63 @@ TEST_F(QmainLegacy, AStrictLimitCostsNoHit) {
   for (const char* options :
        {"-p quorlp -d relative -i protein.q", "-p quorlx -d relative -i gene.q",
         "-p tquorln -d relative_gene -i protein.q", "-p quorln -d relative_bases -i bases.q"}) {
-    std::istringstream usual(search(std::string("-V T -m 8 ") + options));
-    std::string expected;
-    for (std::string line; getline(usual, line);) {
-      if (std::stod(line.substr(line.rfind('\t', line.rfind('\t') - 1))) < 1e-32) {
-        expected += line + "\n";
-      }
-    }
+    const std::string line = std::string("-V T -m 8 ") + options;
+    const std::string expected = lines_within(line, 1e-32);
     EXPECT_NE(expected, "") << options;
-    EXPECT_EQ(search(std::string("-V T -m 8 -e 1e-32 ") + options), expected) << options;
+    EXPECT_EQ(search(line + " -e 1e-32"), expected) << options;
+  }
+  // In so large a space a half by itself is a chance hit.
+  const std::string line = "-V T -m 8 -Y 1e25 -p quorlp -d relative -i protein.q";
+  EXPECT_EQ(search(line + " -e 1e-12"), lines_within(line, 1e-12));
+  EXPECT_NE(lines_within(line, 1e-12), "");
+}
+
+// Such an alignment may cross an earlier one, which its score was found without.
+TEST_F(QmainLegacy, AStrictLimitCostsNoLocallyOptimalHit) {
+  std::string queries, relatives;
+  for (int i = 0; i < 100; ++i) {
+    const std::string repeat = random_.protein(35);
+    for (std::string* file : {&queries, &relatives}) {
+      *file += ">" + std::to_string(i) + "\n";
+      for (int k = 0; k < 6; ++k) *file += random_.mutate(repeat, 50);
+      *file += "\n";
+    }
+  }
+  write("repeats.q", queries);
+  write("repeats.fa", relatives);
+  run("seqdbmake -i repeats.fa -n repeats");
+  const std::string line = "-V T -m 8 -s T -p quorlp -d repeats -i repeats.q";
+  for (const char* limit : {"1.5e-3", "1.5e-5", "1.5e-7", "1.5e-9", "1.5e-11"}) {
+    EXPECT_EQ(search(line + " -e " + limit), lines_within(line, std::stod(limit))) << limit;
+  }
+}
+
+// Gaps that an extension hardly gets over from one side, and not from the other.
+TEST_F(QmainLegacy, LongGreedyAlignmentsAreReportedOnce) {
+  std::string relatives, queries;
+  for (int i = 0; i < 6; ++i) {
+    const std::string name = ">" + std::to_string(i) + "\n", bases = random_.dna(100000);
+    relatives += name + bases + "\n";
+    queries += name;
+    for (size_t at = 0; at < bases.size(); at += 800) {
+      queries += random_.mutate(bases.substr(at, 795), 5);
+    }
+    queries += "\n";
+  }
+  write("long.q", queries);
+  write("long.fa", relatives);
+  run("seqdbmake -i long.fa -n long -p F");
+  const std::vector<ReportedHit> hits =
+      read_hits(search("-V T -n T -S 1 -p quorln -d long -i long.q"));
+  EXPECT_GT(hits.size(), 5u);
+  for (const ReportedHit& inner : hits) {
+    for (const ReportedHit& outer : hits) {
+      EXPECT_FALSE(&inner != &outer && inner.query == outer.query &&
+                   inner.subject == outer.subject && inner.query_from >= outer.query_from &&
+                   inner.query_to <= outer.query_to && inner.subject_from >= outer.subject_from &&
+                   inner.subject_to <= outer.subject_to)
+          << inner.query << " " << inner.query_from << "-" << inner.query_to;
+    }
   }
 }
 

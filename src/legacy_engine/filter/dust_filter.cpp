@@ -8,6 +8,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/math/random.h"
 #include "runtime/record.h"
 #include "search_core/mask/dust.h"
 #include "seqaccess/locations/seqloc.h"
@@ -26,7 +27,8 @@ void post(int severity, int code, int subcode, const char* text) {
   Qel_ErrShow();
 }
 
-// Appends the stretches of start..stop; false when the residues can't be read.
+// Appends the stretches of start..stop; false when the residues can't be read. Ambiguous bases are
+// drawn: the callers see to it that a sequence gets the same ones whatever was filtered before it.
 bool dust(const Bioseq* sequence, const SeqId* id, int32_t start, int32_t stop,
           const DustSettings& settings, ListBuilder<SeqLocSetFree>* stretches) {
   const OwnedSeqPort port(
@@ -45,6 +47,7 @@ bool dust(const Bioseq* sequence, const SeqId* id, int32_t start, int32_t stop,
 SeqLoc* SeqLocDustEx(const SeqLoc* location, int32_t level, int32_t window, int32_t linker,
                      const Bioseq* held) {
   const MessageCodes codes;
+  const OwnRandomNumbers own_numbers;
   if (!location) {
     post(SEV_ERROR, 2, 1, "no sequence location given for dusting");
     return nullptr;
@@ -73,6 +76,7 @@ SeqLoc* SeqLocDustEx(const SeqLoc* location, int32_t level, int32_t window, int3
 
 SeqLoc* BioseqDustEx(const Bioseq* sequence, int32_t level, int32_t window, int32_t linker) {
   const MessageCodes codes;
+  const OwnRandomNumbers own_numbers;
   ListBuilder<SeqLocSetFree> stretches;
   if (!sequence) {
     post(SEV_ERROR, 1, 1, "no bioseq");

@@ -41,6 +41,10 @@ struct Extent {
            match.q_off >= query_start && match.q_off <= query_start + query_length &&
            match.s_off >= subject_start && match.s_off <= subject_start + subject_length;
   }
+  bool contains(const QUORL_HSP& hsp) const {
+    return hsp.query.offset >= query_start && hsp.query.end <= query_start + query_length &&
+           hsp.subject.offset >= subject_start && hsp.subject.end <= subject_start + subject_length;
+  }
 };
 
 struct Alignment : Extent {
@@ -151,7 +155,10 @@ class SubjectExtensions {
       if (extended_[i]->score < parameters_.cutoff_s2 || !is_near_enough(*extended_[i])) continue;
       ++search_.counters.second_pass_good_extensions;
       found.push_back(*extended_[i]);
-      if (extended_[i]->is_long) long_paths.add(extended_[i]->paired_runs());
+      if (extended_[i]->is_long) {
+        drop_parts(*extended_[i]);
+        long_paths.add(extended_[i]->paired_runs());
+      }
       save(match, &*extended_[i]);
       extended_[i].reset();
     }
@@ -170,6 +177,21 @@ class SubjectExtensions {
   // A match ends before its place.
   static bool lead_through(const LongPaths& paths, const QgreedyExactMatch& match) {
     return paths.lead_through(match.q_off - 1, match.s_off - 1);
+  }
+
+  // Drops the HSPs that a long alignment leads through again. Their own ended on the way to its
+  // begin or end, as letters that cost too much from one side may be worth it from the other.
+  void drop_parts(const Alignment& whole) {
+    LongPaths path;
+    path.add(whole.paired_runs());
+    QUORL_HitList& hits = *search_.hit_list;
+    for (QUORL_HSP*& hsp : hits.hsp_array) {
+      if (whole.contains(*hsp) &&
+          path.lead_through(hsp->query.gapped_start - 1, hsp->subject.gapped_start - 1)) {
+        hits.drop(hsp);
+      }
+    }
+    HspArrayPurge(&hits.hsp_array);
   }
 
   // Matches of a template alone are many.

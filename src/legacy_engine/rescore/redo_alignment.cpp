@@ -338,8 +338,8 @@ SeqAlign* RedoAlignmentCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& opti
   if (params.link) {
     rescoring.queries.front().cutoff_score = static_cast<int32_t>(parameters.cutoff_s2 * scale);
   }
-  // Compositions that are much alike yet improve an e-value.
-  params.cutoff_evalue = params.with_p_value ? options.expect_value : parameters.cutoff_e;
+  // The last alignment, and compositions that are much alike, yet improve an e-value.
+  params.cutoff_evalue = options.expect_value;
   params.score_lambda = &profscanKarlinLambdaNR;
 
   BestAlignments best(1, options.max_subjects, options.inclusion_evalue);

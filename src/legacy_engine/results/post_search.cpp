@@ -38,15 +38,11 @@ void limit_hsps(QuorlSearchBlk* search, Results* results) {
   }
 }
 
-// Drops the subjects that their last alignment won't bring within the e-value to report. Gives the
-// number of those that are there already.
-int64_t drop_hopeless(const QuorlSearchBlk& search, Results* results) {
-  // Scores rise most where they are fitted to the compositions of proteins.
-  const double most_gain = search.program == kLegacyQuorlp ? 1e4 : 100;
+// Before their last alignment. No bound on what that gains would spare any of the others: scores
+// that are fitted to the compositions of proteins can be a hundred thousand times as significant.
+int64_t count_reported(const QuorlSearchBlk& search, const Results& results) {
   const double limit = search.parameters.reported_evalue();
-  const double hopeless = std::max(limit, std::clamp(most_gain * limit, 0.1, 10.0));
-  std::erase_if(*results, [=](const auto& result) { return result->best_evalue > hopeless; });
-  return std::ranges::count_if(*results,
+  return std::ranges::count_if(results,
                                [=](const auto& result) { return result->best_evalue <= limit; });
 }
 
@@ -104,7 +100,7 @@ SeqAlign* QUORLPostSearchLogic(QuorlSearchBlk* search, const QUORL_OptionsBlk& o
   if (search->program == kLegacyQuorln) {
     return traced_alignments(search, std::move(results), options);
   }
-  const auto reported = std::min<int64_t>(options.max_subjects, drop_hopeless(*search, &results));
+  const auto reported = std::min<int64_t>(options.max_subjects, count_reported(*search, results));
   SeqAlign* alignments = nullptr;
   if (options.composition_mode == 0 && !options.local_optimal) {
     alignments = traced_alignments(search, std::move(results), options);

@@ -1,14 +1,13 @@
 #include "runtime/math/random.h"
 
 #include <mutex>
+#include <utility>
 
 namespace quorl {
 
-namespace {
-
 // An additive lagged Fibonacci generator. Unseeded, it starts from this table: stored databases
 // depend on it.
-struct Generator {
+struct RandomGenerator {
   uint32_t words[33] = {
       3577682002, 3754396547, 1327849622, 241450487,  2193840575, 3346615802, 3588882346,
       747419210,  789033780,  2908389045, 2531003614, 1875002761, 2776970822, 3876943586,
@@ -35,8 +34,11 @@ struct Generator {
   }
 };
 
-Generator generator;
+namespace {
+
+RandomGenerator generator;
 std::mutex generator_lock;
+thread_local RandomGenerator* own_generator = nullptr;
 
 }  // namespace
 
@@ -46,8 +48,14 @@ void Qel_RandomSeed(uint32_t seed) {
 }
 
 int32_t Qel_RandomNum() {
+  if (own_generator) return own_generator->next();
   const std::lock_guard hold(generator_lock);
   return generator.next();
 }
+
+OwnRandomNumbers::OwnRandomNumbers()
+    : generator_(std::make_unique<RandomGenerator>()),
+      before_(std::exchange(own_generator, generator_.get())) {}
+OwnRandomNumbers::~OwnRandomNumbers() { own_generator = before_; }
 
 }  // namespace quorl
