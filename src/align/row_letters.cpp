@@ -13,6 +13,7 @@
 namespace quorl {
 
 std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t strand) {
+  if (to < 0) return "";  // which the stream takes for the end
   if (sequence->repr == REPR_RAW && !sequence->seq_data) {
     return ReadDBFetchedLetters(sequence->id, from, to, strand);
   }

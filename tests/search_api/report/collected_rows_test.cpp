@@ -310,6 +310,42 @@ TEST_F(RecordRows, HaveTheirFeaturesSegmentBySegment) {
   EXPECT_FALSE(CollectFeatureForAlign(row, {}));
 }
 
+// Those of the same place come in the caller's order, also when an earlier search shows repeats.
+TEST_F(RecordRows, HaveTheirFeaturesAlsoWithoutMismatches) {
+  ImpFeat* repeat = ImpFeatNew();
+  repeat->key = Qel_StringSave("repeat_region");
+  AnnotatedRecord::add(record_.dna, SEQFEAT_IMP, repeat, on_dna(2, 30));
+  record_.gene(on_dna(2, 30), "catalase-peroxidase of the membrane");
+  SeqAnnot* hits = annotation_of({with_id(make_dense({"x", "dna"}, {0, 0}, {20}), 0, "kx|7")});
+  AddAlignInfoToSeqAnnot(hits, kSearchQuorln);
+  hits->next = record_.dna->annot;
+  record_.dna->annot = hits;
+  FeatureOrder order;
+  order.rank[FEATDEF_GENE] = 2;
+  order.rank[FEATDEF_REPEAT_REGION] = 3;
+  const CollectedRows rows = collect({.mismatches = false, .feature_order = &order});
+  ASSERT_EQ(rows.nodes.master.features.size(), 2u);
+  EXPECT_EQ(rows.nodes.master.features[0].label, "catalase-peroxidase of the mem>");
+
+  const OwnedLocation clone(whole_location(clone_->id));
+  const auto below = collect_anpnode_with_option(clone.get(), record_.entity(),
+                                                 {.mismatches = false, .feature_order = &order});
+  ASSERT_TRUE(below && below->nodes.others.size() == 1);
+  AlignNode row = below->nodes.others[0];
+  EXPECT_EQ(row.features.size(), 2u);
+  EXPECT_TRUE(CollectFeatureForAlign(row, order));
+  EXPECT_EQ(row.features.at(0).label, "catalase>");
+}
+
+TEST_F(RecordRows, NeedAStretchOfTheMaster) {
+  annotate(annotation_of({with_id(make_dense({"dna", "x"}, {0, 0}, {20}), 1, "kx|7")}));
+  for (const auto& [from, to] : {std::pair(10, 2), {-5, -3}, {30, 40}}) {
+    const OwnedLocation outside(on_dna(from, to));
+    EXPECT_FALSE(collect_anpnode_with_option(outside.get(), record_.entity(), {})) << from;
+  }
+  EXPECT_EQ(read_letters(record_.dna, -5, -3, STRAND_PLUS), "");
+}
+
 TEST_F(RecordRows, AreFoundByTheItemsThatTheyShow) {
   record_.coding(on_dna(4, 12));
   annotate(annotation_of({with_id(

@@ -167,10 +167,11 @@ class RowCollector {
         is_protein_(!is_nucleotide(master->mol)),
         option_(option),
         order_(option.feature_order ? *option.feature_order : usual_features(master)) {
-    shows_features_ =
-        option.details && std::ranges::any_of(order_.rank, [](uint8_t rank) { return rank != 0; });
-    if (alignment_are_quorl_hits(master)) {
-      order_.rank[FEATDEF_REPEAT_REGION] = order_.rank[FEATDEF_REPEAT_UNIT] = 1;
+    shows_features_ = option.style != RowStyle::kHistory &&
+                      std::ranges::any_of(order_.rank, [](uint8_t rank) { return rank != 0; });
+    if (!alignment_are_quorl_hits(master)) return;
+    for (const uint8_t shown : {FEATDEF_REPEAT_REGION, FEATDEF_REPEAT_UNIT}) {
+      order_.rank[shown] = std::max(order_.rank[shown], uint8_t{1});
     }
   }
 
@@ -216,7 +217,7 @@ AlignNode RowCollector::collect_master_align_node(const SeqId* id) {
   }
   describe_row(master_, row);
   make_blocks(row, master_);
-  if (option_.details) {
+  if (option_.style == RowStyle::kAnchored) {
     row.features =
         master_features_.CollectFeatureForAlignNode(master_, sequence.from, sequence.to, order_);
   }
@@ -228,8 +229,8 @@ void RowCollector::coll_align_data(const FoundAlignment& found, const AlignNode&
   if (std::exchange(annotation_, found.annotation) != found.annotation) row_count_ = 0;
   const uint8_t kind = found.align->segtype;
   const bool is_late = option_.max_detail_rows >= 0 && row_count_ > option_.max_detail_rows;
-  const bool with_details = option_.details && found.status == RowStatus::kNone &&
-                            kind != SEGS_STD && !(kind == SEGS_DENSEG && is_late);
+  const bool with_details =
+      found.status == RowStatus::kNone && kind != SEGS_STD && !(kind == SEGS_DENSEG && is_late);
   int32_t offset = 0;
   for (SeqLoc location : each(locations_)) {
     location.next = nullptr;
@@ -242,7 +243,7 @@ void RowCollector::coll_align_data(const FoundAlignment& found, const AlignNode&
       rows.push_back(new_row(found, data, with_details));
       ++row_count_;
     }
-    if (!with_details) continue;
+    if (!with_details || !option_.mismatches) continue;
     const std::span<AlignNode> added = std::span(rows).subspan(first);
     // In pairs the master has a row of its own, with gaps.
     const auto own_row = [&](uint16_t chain) -> const AlignNode& {
@@ -356,7 +357,7 @@ std::optional<CollectedRows> collect(const SeqLoc* locations, uint16_t entity,
   if (!master) return std::nullopt;
   for (const SeqLoc& location : each(locations)) {
     const uint8_t strand = common_strand(SeqLocStrand(locations), SeqLocStrand(&location));
-    if (strand == STRAND_OTHER) return std::nullopt;
+    if (strand == STRAND_OTHER || SeqLocCheck(&location) == 0) return std::nullopt;
   }
   CollectedRows rows;
   rows.master_id.reset(SeqIdDup(id));
@@ -396,7 +397,7 @@ std::optional<CollectOption> set_option_for_collect_align(int style) {
   CollectOption option;
   option.style = RowStyle(std::min(style, int(RowStyle::kPairs)));
   option.histories_only = option.style != RowStyle::kPairs;
-  option.details = option.style != RowStyle::kHistory;
+  option.mismatches = option.style != RowStyle::kHistory;
   return option;
 }
 
@@ -435,6 +436,7 @@ std::optional<CollectedRows> CollAlignFromSeqAnnot(SeqAnnot* annot, const SeqLoc
   if (entity == 0) entity = ObjMgrRegister(OBJ_SEQANNOT, annot);
   option.histories_only = false;
   option.all_annotations = true;
+  if (!option.mismatches) option.max_detail_rows = -1;
   return collect_anpnode_with_option(locations, entity, option);
 }
 

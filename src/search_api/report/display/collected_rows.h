@@ -21,10 +21,10 @@ enum class RowStyle : uint8_t {
 
 struct CollectOption {
   RowStyle style = RowStyle::kAnchored;
-  bool histories_only = false;                  // nothing from annotations
-  bool all_annotations = true;                  // else only those that are marked as a history
-  bool details = true;                          // features, and mismatches with the master
-  int32_t max_detail_rows = 150;                // of an annotation have them; -1 for no limit
+  bool histories_only = false;    // nothing from annotations
+  bool all_annotations = true;    // else only those that are marked as a history
+  bool mismatches = true;         // with the master are noted
+  int32_t max_detail_rows = 150;  // of an annotation have them, and features; -1 for no limit
   const FeatureOrder* feature_order = nullptr;  // null: the usual ones
   size_t longest_label = 31;
   bool sorted = true;            // under a master: the rows of each annotation

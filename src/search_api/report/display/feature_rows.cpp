@@ -13,6 +13,7 @@
 #include "objmgr/entries.h"
 #include "objmgr/features/index.h"
 #include "runtime/text/text.h"
+#include "runtime/text/text_edit.h"
 #include "search_api/report/display/annotation_marks.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/coding_data.h"
@@ -49,13 +50,14 @@ bool is_quick_search(const SeqAnnot* annot) {
 }
 
 FeatNode row_feature(const FeatureIndexContext& context) {
-  FeatNode feature{.label = context.label ? context.label : "",
+  char label[kLabelSize] = "";
+  Qel_LabelCopy(label, context.label, sizeof label);
+  FeatNode feature{.label = label,
                    .mark = mark_of(context.subtype),
                    .strand = context.strand,
                    .parts = {},
                    .subtype = context.subtype,
                    .item = {context.entity_id, context.item_id, OBJ_SEQFEAT}};
-  if (feature.label.size() >= kLabelSize) feature.label.resize(kLabelSize - 1);
   for (int32_t i = 0; i < context.interval_count; ++i) {
     const auto [from, to] = std::minmax(context.intervals[2 * i], context.intervals[2 * i + 1]);
     feature.parts.push_back({from, to});

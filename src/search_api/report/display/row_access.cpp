@@ -1,6 +1,7 @@
 #include "search_api/report/display/row_access.h"
 
 #include <algorithm>
+#include <array>
 
 #include "objects/features/feature.h"
 #include "objects/features/feature_label.h"
@@ -13,7 +14,7 @@ namespace quorl {
 
 namespace {
 
-constexpr int16_t kShortLabel = 10;
+constexpr size_t kShortLabel = 10;
 
 bool is_one_of(char letter, std::string_view letters) {
   return letters.find(letter) != letters.npos;
@@ -88,27 +89,29 @@ void SortAlignmentFeature(std::vector<AlignSeg>& segments, const FeatureOrder& o
   for (AlignSeg& segment : segments) SortFeatNode(segment.features, order);
 }
 
-bool CollectFeatureForAlign(AlignNode& row, const FeatureOrder& order) {
+bool CollectAlignFeature(AlignNode& row, const FeatureOrder& order,
+                         std::span<const uint8_t, 256> label_types) {
   const AlignedRow& aligned = row.sequence;
   const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(aligned.id));
   if (!sequence || std::ranges::count(order.rank, 0) == std::ssize(order.rank)) return false;
   row.features = FeaturesOfSequence().CollectFeatureForAlignNode(sequence.get(), aligned.from,
                                                                  aligned.to, order);
-  return true;
-}
-
-bool CollectAlignFeature(AlignNode& row, const FeatureOrder& order,
-                         std::span<const uint8_t, 256> label_types) {
-  if (!CollectFeatureForAlign(row, order)) return false;
   for (FeatNode& feature : row.features) {
+    if (!feature.codons.empty()) continue;  // named after their sequence
     const uint8_t type = label_types[feature.subtype];
-    char label[kShortLabel + 1] = "";
+    char label[kShortLabel] = "";
     const auto* record = static_cast<const SeqFeat*>(
         GetPointerForIDs(feature.item.entity, feature.item.item_id, OBJ_SEQFEAT));
     if (record && type < 4) FeatDefLabel(record, label, sizeof label, type);
     feature.label = label;
   }
   return true;
+}
+
+bool CollectFeatureForAlign(AlignNode& row, const FeatureOrder& order) {
+  std::array<uint8_t, 256> label_types;
+  label_types.fill(1);
+  return CollectAlignFeature(row, order, label_types);
 }
 
 void CollectMismatchForAlign(AlignNode& row, const AlignNode& master, bool is_protein) {

@@ -26,11 +26,11 @@ FeatInterval columns_of(const AlignNode& row, const AlignSeg& segment, int32_t f
 // Orders the features of each segment.
 void SortAlignmentFeature(std::vector<AlignSeg>& segments, const FeatureOrder& order);
 
-// Marks the features of a row's sequence below the row, in place of those that it had. False when
-// the order hides all of them, or the sequence can't be had.
+// Marks the features of a row's sequence below the row, in place of those that it had, with short
+// labels. False when the order hides all of them, or the sequence can't be had.
 bool CollectFeatureForAlign(AlignNode& row, const FeatureOrder& order);
-// The same with short labels that tell, by subtype, what FeatDefLabel() has for that kind; from 4
-// on there is none.
+// The same with labels that tell, by subtype, what FeatDefLabel() has for that kind; from 4 on
+// there is none.
 bool CollectAlignFeature(AlignNode& row, const FeatureOrder& order,
                          std::span<const uint8_t, 256> label_types);
 
