@@ -2,8 +2,8 @@
 #pragma once
 
 #include "objects/forward.h"
+#include "search_core/engine/locations.h"
 #include "search_core/engine/program_kind.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
 

@@ -14,7 +14,6 @@
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
 #include "search_core/engine/options.h"
-#include "search_core/lookup/lookup_table.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

@@ -13,9 +13,9 @@
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
 #include "search_core/engine/options.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/hsp/hit_list.h"
-#include "search_core/pattern/phi_pattern.h"
 #include "seqdb/reader.h"
 
 namespace quorl {

@@ -36,7 +36,6 @@
 #include "search_api/search_summary.h"
 #include "search_api/tabular_stream.h"
 #include "search_core/engine/options.h"
-#include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/subject_index.h"
 #include "seqaccess/records/location_records.h"
 #include "seqdb/fetch_procedure.h"

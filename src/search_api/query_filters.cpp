@@ -12,15 +12,14 @@
 #include "search_api/search_messages.h"
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
+#include "search_core/engine/filter_options.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp.h"
 #include "search_core/hsp/hsp_list.h"
-#include "search_core/lookup/lookup_table.h"
 #include "search_core/mask/dust.h"
-#include "search_core/mask/filter_options.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

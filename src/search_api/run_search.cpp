@@ -27,12 +27,9 @@
 #include "search_api/tabular_stream.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/search_driver.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/engine/setup.h"
 #include "search_core/extend/hits/joint_words.h"
-#include "search_core/extend/traceback.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
@@ -40,6 +37,10 @@
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/profile_file.h"
 #include "search_core/pattern/phi_pattern.h"
+#include "search_core/run/options_check.h"
+#include "search_core/run/search_driver.h"
+#include "search_core/run/setup.h"
+#include "search_core/run/traceback_search.h"
 #include "search_core/stats/score_block.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqdb/reader.h"
@@ -167,11 +168,7 @@ class Search {
     Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics(new_diagnostics());
     int16_t status;
     if (threads == 1 && !tabular) {
-      status = Quorl_RunFullSearch(
-          options_->program, query_, query_info_, source_, score_block_, options_->score_options,
-          lookup_, options_->word_options, options_->ext_options, options_->hit_options,
-          options_->eff_len_options, options_->psi_options, options_->db_options, stream_,
-          profile_info(), diagnostics.get(), results_out, nullptr, nullptr);
+      status = Quorl_RunFullSearch(core_search(diagnostics.get()), results_out);
       if (status != 0) fail_search(status, "Quorl_RunFullSearch failed\n");
     } else {
       status = search_in_threads(threads, diagnostics.get());
@@ -269,11 +266,7 @@ class Search {
   };
   static void* format(void* data) {
     const auto& [search, tabular, thread] = *static_cast<const Formatting*>(data);
-    const SQuorlOptions& options = *search.options_;
-    Quorl_TabularFormatDataSetUp(
-        tabular, options.program, search.stream_, search.source_, search.query_, search.query_info_,
-        options.query_options, options.score_options, search.score_block_, options.eff_len_options,
-        options.ext_options, options.hit_options, options.db_options);
+    Quorl_TabularFormatDataSetUp(tabular, search.core_search(nullptr));
     return Quorl_TabularFormatThread(tabular);
   }
 
@@ -374,37 +367,32 @@ class Search {
                                   : Quorl_DiagnosticsInit();
   }
 
-  int16_t trace_back(const Quorl_Diagnostics* diagnostics, Quorl_HSPResults** results_out) {
-    SPHIPatternSearchBlk* pattern = nullptr;
-    if (Quorl_ProgramIsPhiQuorl(options_->program)) {
-      pattern = lookup_table<SPHIPatternSearchBlk>(lookup_);
-      pattern->db_hit_count = int32_t(diagnostics->ungapped_stats->lookup_hits);
-    }
-    const int16_t status = Quorl_RunTracebackSearch(
-        options_->program, query_, query_info_, source_, options_->score_options,
-        options_->ext_options, options_->hit_options, options_->eff_len_options,
-        options_->db_options, options_->psi_options, score_block_, stream_, profile_info(), pattern,
-        results_out, thread_count());
+  int16_t trace_back(Quorl_Diagnostics* diagnostics, Quorl_HSPResults** results_out) {
+    CoreSearch search = core_search(diagnostics);
+    search.thread_count = thread_count();
+    const int16_t status = Quorl_RunTracebackSearch(search, results_out);
     if (status != 0) fail(status, "Traceback engine failed\n");
     return status;
   }
 
   // Takes the diagnostics over.
   void fill_summary(Quorl_Diagnostics* diagnostics) {
-    Quorl_SummaryReturnFill(options_->program, options_->score_options, score_block_,
-                            options_->lookup_options, options_->word_options, options_->ext_options,
-                            options_->hit_options, options_->eff_len_options,
-                            options_->asked_filter, query_info_, source_, &diagnostics, summary_);
+    Quorl_SummaryReturnFill(*options_, score_block_, query_info_, source_, &diagnostics, summary_);
+  }
+
+  CoreSearch core_search(Quorl_Diagnostics* diagnostics) const {
+    return {options_, query_,  query_info_, source_,       score_block_,
+            lookup_,  stream_, diagnostics, profile_info()};
   }
 
   int16_t search_subjects(Quorl_Diagnostics* diagnostics, int32_t thread_count) const {
     const Owned<QuorlQueryInfo, QuorlQueryInfoFree> info(QuorlQueryInfoDup(query_info_));
     const Owned<QuorlSeqSrc, QuorlSeqSrcFree> source(QuorlSeqSrcCopy(source_));
-    return Quorl_RunPreliminarySearch(
-        options_->program, query_, info.get(), source.get(), options_->score_options, score_block_,
-        lookup_, options_->word_options, options_->ext_options, options_->hit_options,
-        options_->eff_len_options, options_->psi_options, options_->db_options, stream_,
-        diagnostics, thread_count);
+    CoreSearch search = core_search(diagnostics);
+    search.query_info = info.get();
+    search.seq_src = source.get();
+    search.thread_count = thread_count;
+    return Quorl_RunPreliminarySearch(search);
   }
 
   // Each thread takes subjects from the source until none are left. Profiles are shared below.
@@ -441,28 +429,21 @@ class Search {
   // All but the traceback, which each search does in its own run.
   int16_t search_together() {
     if (const int16_t failed = build_lookup_table()) return failed;
-    std::vector<JointSearch> searches;
+    std::vector<CoreSearch> searches;
     for (Search* search : all_together()) {
       search->s_QuorlHSPStreamSetUp(nullptr);
       search->joint_diagnostics_.reset(new_diagnostics());
-      searches.push_back({search->query_, search->query_info_, search->score_block_,
-                          search->stream_, search->joint_diagnostics_.get()});
+      searches.push_back(search->core_search(search->joint_diagnostics_.get()));
     }
     QuorlSeqSrcResetChunkIterator(source_);
     std::atomic<int16_t> failure = 0;
     if (Quorl_ProgramIsQdomain(options_->program)) {
-      failure = Quorl_RunJointProfileSearch(
-          options_->program, searches, lookup_, source_, options_->score_options,
-          options_->word_options, options_->ext_options, options_->hit_options,
-          options_->eff_len_options, options_->db_options, thread_count());
+      failure = Quorl_RunJointProfileSearch(searches, thread_count());
       return failure == 0 ? 0 : fail_search(failure, "Preliminary search engine failed\n");
     }
     run_workers(thread_count(), [&](int32_t) {
       const Owned<QuorlSeqSrc, QuorlSeqSrcFree> source(QuorlSeqSrcCopy(source_));
-      const int16_t status = Quorl_RunJointSearch(
-          options_->program, searches, *joint_words_, source.get(), options_->score_options,
-          options_->word_options, options_->ext_options, options_->hit_options,
-          options_->eff_len_options, options_->db_options);
+      const int16_t status = Quorl_RunJointSearch(searches, *joint_words_, source.get());
       if (status != 0) failure = status;
     });
     joint_words_.reset();

@@ -9,10 +9,8 @@
 #include "search_api/search_messages.h"
 #include "search_api/search_summary.h"
 #include "search_core/engine/containers.h"
+#include "search_core/engine/filter_options.h"
 #include "search_core/engine/memory.h"
-#include "search_core/engine/options.h"
-#include "search_core/lookup/lookup_table.h"
-#include "search_core/mask/filter_options.h"
 #include "search_core/stats/gapped_params.h"
 
 namespace quorl {
@@ -58,22 +56,6 @@ OwnedSearchOptions new_search_options(const char* program_name) {
   SQuorlOptionsNew(program_name, &options, summary.get());
   SQuorlMessageErrPost(summary->error);
   return OwnedSearchOptions(options);
-}
-
-SQuorlOptions* SQuorlOptionsFree(SQuorlOptions* options) {
-  if (!options) return nullptr;
-  QuorlQuerySetUpOptionsFree(options->query_options);
-  LookupTableOptionsFree(options->lookup_options);
-  QuorlInitialWordOptionsFree(options->word_options);
-  QuorlScoringOptionsFree(options->score_options);
-  QuorlExtensionOptionsFree(options->ext_options);
-  QuorlHitSavingOptionsFree(options->hit_options);
-  QuorlEffectiveLengthsOptionsFree(options->eff_len_options);
-  PSIQuorlOptionsFree(options->psi_options);
-  QuorlDatabaseOptionsFree(options->db_options);
-  __sfree(&options->asked_filter);
-  __sfree(&options);
-  return nullptr;
 }
 
 int16_t SQuorlOptionsSetEvalue(SQuorlOptions* options, double evalue) {

@@ -6,40 +6,14 @@
 #include <cstdint>
 
 #include "runtime/record.h"
-#include "search_core/engine/program_kind.h"
+#include "search_core/engine/options.h"
 
 namespace quorl {
 
-struct LookupTableOptions;
-struct PSIQuorlOptions;
-struct QuorlDatabaseOptions;
-struct QuorlEffectiveLengthsOptions;
-struct QuorlExtensionOptions;
-struct QuorlHitSavingOptions;
-struct QuorlInitialWordOptions;
-struct QuorlQuerySetUpOptions;
-struct QuorlScoringOptions;
 struct Quorl_SummaryReturn;
-
-struct SQuorlOptions {
-  QuorlProgramNumber program;
-  QuorlQuerySetUpOptions* query_options;  // owned, like all records here
-  LookupTableOptions* lookup_options;
-  QuorlInitialWordOptions* word_options;
-  QuorlScoringOptions* score_options;
-  QuorlExtensionOptions* ext_options;
-  QuorlHitSavingOptions* hit_options;
-  QuorlEffectiveLengthsOptions* eff_len_options;
-  PSIQuorlOptions* psi_options;
-  QuorlDatabaseOptions* db_options;
-  char* asked_filter;  // the filter in the user's words, for reports
-  int32_t num_cpus;
-  bool believe_query;  // definition lines of queries begin with an identifier
-};
 
 int16_t SQuorlOptionsNew(const char* program_name, SQuorlOptions** out,
                          Quorl_SummaryReturn* summary);
-SQuorlOptions* SQuorlOptionsFree(SQuorlOptions* options);
 using OwnedSearchOptions = Owned<SQuorlOptions, SQuorlOptionsFree>;
 // The options of a search with their defaults; null after a message.
 OwnedSearchOptions new_search_options(const char* program_name);

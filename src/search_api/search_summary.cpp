@@ -8,12 +8,12 @@
 #include "runtime/text/number_text.h"
 #include "runtime/text/text.h"
 #include "search_api/footer_lines.h"
+#include "search_core/engine/filter_options.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/mask/filter_options.h"
-#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -224,25 +224,20 @@ Quorl_SummaryReturn* Quorl_SummaryReturnFree(Quorl_SummaryReturn* summary) {
   return nullptr;
 }
 
-int16_t Quorl_SummaryReturnFill(
-    QuorlProgramNumber program, const QuorlScoringOptions* score_options, const QuorlScoreBlk* sbp,
-    const LookupTableOptions* lookup_options, const QuorlInitialWordOptions* word_options,
-    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-    const QuorlEffectiveLengthsOptions* eff_len_options, const char* filter,
-    const QuorlQueryInfo* query_info, const QuorlSeqSrc* source, Quorl_Diagnostics** diagnostics,
-    Quorl_SummaryReturn* summary) {
-  if (!summary || !score_options || !sbp || !lookup_options || !word_options || !ext_options ||
-      !hit_options || !eff_len_options || !query_info) {
-    return -1;
-  }
+int16_t Quorl_SummaryReturnFill(const SQuorlOptions& options, const QuorlScoreBlk* sbp,
+                                const QuorlQueryInfo* query_info, const QuorlSeqSrc* source,
+                                Quorl_Diagnostics** diagnostics, Quorl_SummaryReturn* summary) {
+  if (!summary || !sbp || !query_info) return -1;
   summary->ka_params = find_parameters(sbp->kbp, query_info, false);
   summary->ka_params_gap = find_parameters(sbp->kbp_gap, query_info, true);
-  summary->db_stats = database_statistics(program, eff_len_options, query_info, source);
+  summary->db_stats =
+      database_statistics(options.program, options.eff_len_options, query_info, source);
   summary->query_spaces = spaces_of_queries(query_info, sbp->kbp);
-  summary->search_params = Quorl_SearchParamsFill(program, score_options, lookup_options,
-                                                  word_options, hit_options, filter);
+  summary->search_params =
+      Quorl_SearchParamsFill(options.program, options.score_options, options.lookup_options,
+                             options.word_options, options.hit_options, options.asked_filter);
   if (diagnostics) summary->diagnostics = std::exchange(*diagnostics, nullptr);
-  if (Quorl_ProgramIsPhiQuorl(program)) {
+  if (Quorl_ProgramIsPhiQuorl(options.program)) {
     summary->pattern_info = SPHIQueryInfoCopy(query_info->pattern_info);
   }
   return 0;

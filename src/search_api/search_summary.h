@@ -10,8 +10,6 @@
 namespace quorl {
 
 struct LookupTableOptions;
-struct QuorlEffectiveLengthsOptions;
-struct QuorlExtensionOptions;
 struct QuorlHitSavingOptions;
 struct QuorlInitialWordOptions;
 struct QuorlQueryInfo;
@@ -20,6 +18,7 @@ struct QuorlScoringOptions;
 struct QuorlSeqSrc;
 struct Quorl_Diagnostics;
 struct SPHIQueryInfo;
+struct SQuorlOptions;
 
 struct QuorlKAParameters {
   double lambda, k, h;
@@ -71,13 +70,9 @@ void Quorl_SummaryReturnClean(Quorl_SummaryReturn* summary);
 Quorl_SummaryReturn* Quorl_SummaryReturnFree(Quorl_SummaryReturn* summary);
 // `filter` is the filter as the user asked for it. Takes the diagnostics over and clears the
 // caller's pointer.
-int16_t Quorl_SummaryReturnFill(
-    QuorlProgramNumber program, const QuorlScoringOptions* score_options, const QuorlScoreBlk* sbp,
-    const LookupTableOptions* lookup_options, const QuorlInitialWordOptions* word_options,
-    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-    const QuorlEffectiveLengthsOptions* eff_len_options, const char* filter,
-    const QuorlQueryInfo* query_info, const QuorlSeqSrc* source, Quorl_Diagnostics** diagnostics,
-    Quorl_SummaryReturn* summary);
+int16_t Quorl_SummaryReturnFill(const SQuorlOptions& options, const QuorlScoreBlk* sbp,
+                                const QuorlQueryInfo* query_info, const QuorlSeqSrc* source,
+                                Quorl_Diagnostics** diagnostics, Quorl_SummaryReturn* summary);
 // Makes *total describe this batch, with the counters of all batches so far.
 int16_t Quorl_SummaryReturnUpdate(const Quorl_SummaryReturn* batch, Quorl_SummaryReturn** total);
 // The parameters for a report's footer, each line after a "~"; null when something is missing.

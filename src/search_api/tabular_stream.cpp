@@ -26,12 +26,9 @@
 #include "search_api/report/report_driver.h"
 #include "search_api/report/tabular_report.h"
 #include "search_core/engine/containers.h"
-#include "search_core/engine/effective_lengths.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/engine/setup.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/hit_subject.h"
@@ -41,6 +38,9 @@
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
+#include "search_core/run/effective_lengths.h"
+#include "search_core/run/setup.h"
+#include "search_core/stats/parameters.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -131,7 +131,7 @@ class Formatter {
     if (status == 0) Quorl_HSPListReapByEvalue(hits, data_.hit_options);
     if (status == 0 && hits->hsp_count > 0) {
       Quorl_HSPListCountIdentities(data_.program, hits, data_.unmasked_query, subject_.letters(),
-                                   data_.query_info, data_.score_options, data_.genetic_code);
+                                   data_.query_info, data_.score_options);
       print(hits);
     }
     subject_.release();
@@ -145,20 +145,21 @@ class Formatter {
   }
 
   int16_t trace_back(Quorl_HSPList* hits) {
-    QuorlScoreBlk* sbp = data_.gap_align->score_block;
-    const QuorlScoringOptions* options = data_.score_params->options;
+    const SearchRecords& made = *data_.made;
+    const QuorlScoringOptions* options = data_.score_options;
+    QuorlScoreBlk* sbp = made.gap_align->score_block;
     int16_t status = 0;
     if (!is_database_) {
       status = QUORL_OneSubjectUpdateParameters(data_.program, subject_.letters()->length, options,
-                                                data_.query_info, sbp, data_.hit_params, nullptr,
-                                                data_.eff_len_params);
+                                                data_.query_info, sbp, made.hit_params, nullptr,
+                                                made.eff_len_params);
     }
     if (status == 0) {
+      const SearchStage stage = {data_.program,     data_.query,     data_.query_info,
+                                 made.score_params, made.ext_params, made.hit_params};
       const auto align = [&](bool* fence_hit) {
-        status = Quorl_TracebackFromHSPList(data_.program, hits, data_.query, subject_.letters(),
-                                            data_.query_info, data_.gap_align, sbp,
-                                            data_.score_params, data_.ext_options, data_.hit_params,
-                                            data_.genetic_code, fence_hit);
+        status = Quorl_TracebackFromHSPList(stage, hits, subject_.letters(), made.gap_align, sbp,
+                                            fence_hit);
       };
       if (!subject_.align(*hits, align)) return -1;
     }
@@ -329,42 +330,35 @@ QuorlTabularFormatData* QuorlTabularFormatDataNew(std::FILE* file, AsnIo* asn_st
   return tabular;
 }
 
-int16_t Quorl_TabularFormatDataSetUp(
-    QuorlTabularFormatData* tabular, QuorlProgramNumber program, QuorlHSPStream* stream,
-    const QuorlSeqSrc* source, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    const QuorlQuerySetUpOptions* query_options, const QuorlScoringOptions* score_options,
-    QuorlScoreBlk* sbp, const QuorlEffectiveLengthsOptions* eff_len_options,
-    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-    const QuorlDatabaseOptions* db_options) {
-  tabular->perform_traceback = score_options->gapped;
-  tabular->program = program;
-  tabular->stream = stream;
-  tabular->query = query;
-  tabular->genetic_code = GenCodeSingletonFind(db_options->genetic_code);
-  tabular->source = QuorlSeqSrcCopy(source);
-  tabular->query_info = QuorlQueryInfoDup(query_info);
-  tabular->score_options = score_options;
-  tabular->ext_options = ext_options;
-  tabular->hit_options = hit_options;
-  tabular->provisional = provisional_limits(program, *hit_options);
-  if (const int16_t status = set_up_unmasked_query(tabular, query_options)) return status;
+int16_t Quorl_TabularFormatDataSetUp(QuorlTabularFormatData* tabular, const CoreSearch& search) {
+  const SQuorlOptions& options = *search.options;
+  tabular->perform_traceback = options.score_options->gapped;
+  tabular->program = options.program;
+  tabular->stream = search.hsp_stream;
+  tabular->query = search.query;
+  tabular->genetic_code = GenCodeSingletonFind(options.db_options->genetic_code);
+  tabular->source = QuorlSeqSrcCopy(search.seq_src);
+  tabular->query_info = QuorlQueryInfoDup(search.query_info);
+  tabular->score_options = options.score_options;
+  tabular->ext_options = options.ext_options;
+  tabular->hit_options = options.hit_options;
+  if (const int16_t status = set_up_unmasked_query(tabular, options.query_options)) return status;
   if (!tabular->perform_traceback) return 0;
-  const int16_t status = QUORL_GapAlignSetUp(
-      program, tabular->source, score_options, eff_len_options, ext_options, &tabular->provisional,
-      tabular->query_info, sbp, &tabular->score_params, &tabular->ext_params, &tabular->hit_params,
-      &tabular->eff_len_params, &tabular->gap_align);
-  if (status == 0) tabular->gap_align->gap_x_dropoff = tabular->ext_params->gap_xdrop_final;
+  CoreSearch own = search;
+  own.seq_src = tabular->source;
+  own.query_info = tabular->query_info;
+  tabular->made = new SearchRecords;
+  const int16_t status = QUORL_GapAlignSetUp(own, tabular->made);
+  if (status == 0) {
+    tabular->made->gap_align->gap_x_dropoff = tabular->made->ext_params->gap_xdrop_final;
+  }
   return status;
 }
 
 void QuorlTabularFormatDataClean(QuorlTabularFormatData* tabular) {
   tabular->query_info = QuorlQueryInfoFree(tabular->query_info);
   tabular->unmasked_query = QuorlSequenceBlkFree(tabular->unmasked_query);
-  tabular->score_params = QuorlScoringParametersFree(tabular->score_params);
-  tabular->ext_params = QuorlExtensionParametersFree(tabular->ext_params);
-  tabular->hit_params = QuorlHitSavingParametersFree(tabular->hit_params);
-  tabular->eff_len_params = QuorlEffectiveLengthsParametersFree(tabular->eff_len_params);
-  tabular->gap_align = QUORL_GapAlignStructFree(tabular->gap_align);
+  delete std::exchange(tabular->made, nullptr);
   tabular->source = QuorlSeqSrcFree(tabular->source);
 }
 

@@ -12,17 +12,13 @@
 
 namespace quorl {
 
-struct QUORL_GapAlignStruct;
-struct QuorlEffectiveLengthsParameters;
-struct QuorlExtensionParameters;
+struct CoreSearch;
 struct QuorlHSPStream;
 struct QuorlHSPWriter;
-struct QuorlHitSavingParameters;
 struct QuorlQueryInfo;
-struct QuorlScoreBlk;
-struct QuorlScoringParameters;
 struct QuorlSeqSrc;
 struct QuorlSequenceBlk;
+struct SearchRecords;
 
 enum QuorlTabularKind : int32_t {
   kTabularLines = 1,
@@ -37,16 +33,11 @@ struct QuorlTabularFormatData {
   const QuorlSequenceBlk* query;
   QuorlSequenceBlk* unmasked_query;  // owned; with the letters that the lines tell of
   QuorlQueryInfo* query_info;
-  QuorlScoringParameters* score_params;
-  QuorlExtensionParameters* ext_params;
-  QuorlHitSavingParameters* hit_params;
-  QuorlEffectiveLengthsParameters* eff_len_params;
+  SearchRecords* made;
   const QuorlScoringOptions* score_options;
   const QuorlExtensionOptions* ext_options;
   const QuorlHitSavingOptions* hit_options;
-  QuorlHitSavingOptions provisional;  // the limits that hit_params has
   const uint8_t* genetic_code;
-  QUORL_GapAlignStruct* gap_align;
   const SeqLoc* queries;
   std::FILE* file;
   AsnIo* asn_stream;
@@ -64,13 +55,7 @@ QuorlHSPWriter* new_tabular_writer(const QuorlSeqSrc* source);
 QuorlTabularFormatData* QuorlTabularFormatDataNew(std::FILE* file, AsnIo* asn_stream,
                                                   const SeqLoc* queries, int32_t kind,
                                                   bool believe_query);
-int16_t Quorl_TabularFormatDataSetUp(
-    QuorlTabularFormatData* tabular, QuorlProgramNumber program, QuorlHSPStream* stream,
-    const QuorlSeqSrc* source, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    const QuorlQuerySetUpOptions* query_options, const QuorlScoringOptions* score_options,
-    QuorlScoreBlk* sbp, const QuorlEffectiveLengthsOptions* eff_len_options,
-    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-    const QuorlDatabaseOptions* db_options);
+int16_t Quorl_TabularFormatDataSetUp(QuorlTabularFormatData* tabular, const CoreSearch& search);
 void QuorlTabularFormatDataClean(QuorlTabularFormatData* tabular);
 QuorlTabularFormatData* QuorlTabularFormatDataFree(QuorlTabularFormatData* tabular);
 

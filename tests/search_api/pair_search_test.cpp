@@ -22,7 +22,6 @@
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/lookup/lookup_table.h"
 #include "seqaccess/records/align_scores.h"
 #include "tests/random_sequences.h"
 #include "tests/seqaccess/records.h"

@@ -8,7 +8,6 @@
 #include "search_api/genetic_codes.h"
 #include "search_api/search_summary.h"
 #include "search_core/engine/options.h"
-#include "search_core/lookup/lookup_table.h"
 
 namespace quorl {
 namespace {

@@ -14,25 +14,26 @@
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/containers.h"
+#include "search_core/engine/filter_options.h"
+#include "search_core/engine/locations.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/residue_codes.h"
-#include "search_core/engine/search_driver.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/engine/setup.h"
 #include "search_core/engine/translation.h"
-#include "search_core/extend/traceback.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/profile_file.h"
-#include "search_core/mask/filter_options.h"
-#include "search_core/mask/mask_locations.h"
 #include "search_core/pattern/phi_pattern.h"
+#include "search_core/run/options_check.h"
+#include "search_core/run/search_driver.h"
+#include "search_core/run/setup.h"
+#include "search_core/run/traceback_search.h"
 #include "search_core/stats/score_block.h"
 #include "tests/random_sequences.h"
 
@@ -203,6 +204,21 @@ struct SearchOptions {
     QuorlDatabaseOptionsFree(db);
   }
 
+  SQuorlOptions bundle() const {
+    SQuorlOptions all{};
+    all.program = program;
+    all.lookup_options = lookup;
+    all.query_options = query;
+    all.word_options = word;
+    all.ext_options = ext;
+    all.hit_options = hit;
+    all.score_options = score;
+    all.eff_len_options = eff_len;
+    all.psi_options = psi;
+    all.db_options = db;
+    return all;
+  }
+
   void ungapped() {
     score->gapped = false;
     QUORL_FillHitSavingOptions(hit, 0, 0, false, 0, 0);
@@ -220,6 +236,7 @@ struct SearchOptions {
   QuorlDatabaseOptions* db = nullptr;
   const QuorlProfileDbInfo* profiles = nullptr;  // of searches against a profile database
   int32_t threads = 1;
+  bool in_stages = false;              // one thread, too, calls the functions of both stages
   QuorlInterrupt interrupt = nullptr;  // of a search in one thread
 };
 
@@ -395,28 +412,37 @@ inline SearchOutcome search(const std::vector<std::string>& queries, MemoryDatab
                                                QuorlHSPWriterNew(&writer, query.info));
     if (options.threads > 1) QuorlHSPStreamRegisterMTLock(stream, new_lock());
 
-    std::vector<int16_t> statuses(options.threads, 0);
     if (options.threads > 1) {
+      const SQuorlOptions bundle = options.bundle();
+      const CoreSearch all{
+          &bundle, query.block, query.info,          source,           sbp,
+          lookup,  stream,      outcome.diagnostics, options.profiles, options.threads};
+      std::vector<int16_t> statuses(options.threads, 0);
       run_workers(options.threads, [&](int32_t i) {
-        QuorlQueryInfo* info = QuorlQueryInfoDup(query.info);
+        CoreSearch own = all;
+        own.query_info = QuorlQueryInfoDup(query.info);
         QuorlSeqSrc* copy = QuorlSeqSrcCopy(source);
-        statuses[i] = Quorl_RunPreliminarySearch(
-            program, query.block, info, copy, options.score, sbp, lookup, options.word, options.ext,
-            options.hit, options.eff_len, options.psi, options.db, stream, outcome.diagnostics,
-            options.threads);
+        own.seq_src = copy;
+        statuses[i] = Quorl_RunPreliminarySearch(own);
         QuorlSeqSrcFree(copy);
-        QuorlQueryInfoFree(info);
+        QuorlQueryInfoFree(own.query_info);
       });
       for (const int16_t one : statuses) status = status != 0 ? status : one;
+      if (status == 0) status = Quorl_RunTracebackSearch(all, &outcome.results);
+    } else if (options.in_stages) {
+      status = Quorl_RunPreliminarySearch(program, query.block, query.info, source, options.score,
+                                          sbp, lookup, options.word, options.ext, options.hit,
+                                          options.eff_len, options.psi, options.db, stream,
+                                          outcome.diagnostics);
+      if (pattern) {
+        pattern->db_hit_count =
+            static_cast<int32_t>(outcome.diagnostics->ungapped_stats->lookup_hits);
+      }
       if (status == 0) {
-        if (pattern) {
-          pattern->db_hit_count =
-              static_cast<int32_t>(outcome.diagnostics->ungapped_stats->lookup_hits);
-        }
         status = Quorl_RunTracebackSearch(program, query.block, query.info, source, options.score,
                                           options.ext, options.hit, options.eff_len, options.db,
                                           options.psi, sbp, stream, options.profiles, pattern,
-                                          &outcome.results, options.threads);
+                                          &outcome.results);
       }
     } else {
       status = Quorl_RunFullSearch(

@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "search_core/engine/locations.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/program_kind.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
@@ -18,9 +18,9 @@
 #include "search_core/extend/hits/protein_hits.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/packed_bases.h"
-#include "search_core/mask/mask_locations.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/matrix_fill.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl::testing {
@@ -187,15 +187,13 @@ class WordSearch {
     QuorlInitHitListReset(init_hits_);
     extend_word_->thread_count = threads;
     const WordFinderRoutine finder = is_protein_ ? &QuorlAaWordFinder : &QuorlNaWordFinder;
-    finder(&block, &query_, &info_, wrap_, sbp_->matrix, &params_, extend_word_, pairs_.data(),
-           static_cast<int32_t>(pairs_.size()), init_hits_, stats);
+    finder(input(pairs_), &block, init_hits_, stats);
     return init_hits_->hits;
   }
 
   // For proteins: false where a row is not faster.
   bool find_in_row(const QuorlSequenceBlk& row, QuorlInitHitList* hits, WordHitCounts* counts) {
-    return find_hits_in_row(row, &query_, &info_, wrap_, sbp_->matrix, &params_, extend_word_, hits,
-                            counts);
+    return find_hits_in_row(input({}), row, hits, counts);
   }
 
   // As if another subject had been searched.
@@ -244,6 +242,10 @@ class WordSearch {
   }
 
  private:
+  WordFinderInput input(std::span<QuorlWordHit> room) {
+    return {&query_, &info_, wrap_, sbp_->matrix, &params_, extend_word_, room};
+  }
+
   void add_context(const Letters& letters, uint8_t sentinel) {
     QuorlContextInfo context = {};
     context.query_offset = static_cast<int32_t>(buffer_.size()) - 1;

@@ -18,9 +18,9 @@
 #include "runtime/settings/arguments.h"
 #include "search_api/program_start.h"
 #include "search_api/query_reader.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/alphabet.h"
+#include "search_core/stats/parameters.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/records/bioseq_access.h"
 

@@ -31,7 +31,7 @@
 #include "search_core/composition/best_score.h"
 #include "search_core/composition/local_score.h"
 #include "search_core/engine/memory.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/profile_lambda.h"
 #include "search_core/stats/profile_rescale.h"
 #include "search_core/stats/valid_scores.h"

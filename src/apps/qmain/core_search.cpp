@@ -13,7 +13,6 @@
 #include "search_api/search_options.h"
 #include "search_api/tabular_stream.h"
 #include "search_core/engine/options.h"
-#include "search_core/lookup/lookup_table.h"
 
 namespace quorl {
 

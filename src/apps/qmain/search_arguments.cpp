@@ -10,7 +10,6 @@
 #include "search_api/program_start.h"
 #include "search_api/search_options.h"
 #include "search_core/engine/options.h"
-#include "search_core/lookup/lookup_table.h"
 
 namespace quorl {
 

@@ -11,7 +11,7 @@
 #include "legacy_engine/stats/score_block.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

@@ -6,7 +6,7 @@
 #include "objects/alignment.h"
 #include "objects/ids/seqid.h"
 #include "runtime/text/text.h"
-#include "search_core/mask/mask_locations.h"
+#include "search_core/engine/locations.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

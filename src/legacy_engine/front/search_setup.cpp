@@ -26,8 +26,8 @@
 #include "search_api/genetic_codes.h"
 #include "search_core/engine/containers.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/stats/alphabet.h"
+#include "search_core/stats/parameters.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

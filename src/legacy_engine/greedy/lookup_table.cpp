@@ -8,10 +8,10 @@
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/greedy/parameters.h"
 #include "runtime/errors/error_post.h"
+#include "search_core/engine/locations.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
 

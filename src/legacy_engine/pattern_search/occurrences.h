@@ -9,8 +9,8 @@
 
 #include "legacy_engine/pattern_search/patterns.h"
 #include "objects/forward.h"
+#include "search_core/extend/pattern/region.h"
 #include "search_core/pattern/match.h"
-#include "search_core/pattern/region.h"
 
 namespace quorl {
 

@@ -24,7 +24,7 @@
 #include "search_core/composition/scaled_statistics.h"
 #include "search_core/composition/start_matrix.h"
 #include "search_core/engine/numeric.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "legacy_engine/core/search_block.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

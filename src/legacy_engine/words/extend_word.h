@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "legacy_engine/words/byte_word_table.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/hits/diagonals.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

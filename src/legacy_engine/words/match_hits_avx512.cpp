@@ -1,3 +1,5 @@
+// Tests the bases beside eight words at a time. The older engine finds many reads in a genome in a
+// fifth less time.
 #include "legacy_engine/words/match_hits.h"
 
 #ifdef __x86_64__

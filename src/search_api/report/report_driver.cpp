@@ -40,7 +40,7 @@
 #include "search_api/search_summary.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
-#include "search_core/pattern/phi_pattern.h"
+#include "search_core/engine/query_pattern.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqdb/fetch_procedure.h"

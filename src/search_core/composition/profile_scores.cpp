@@ -70,6 +70,7 @@ void ProfileScores::add_up(const LetterProbabilities& shares, double* probabilit
   }
 }
 
+// Saves searches with profiles (qprofile) 4 % of their time.
 #ifdef __x86_64__
 QUORL_AVX512 void ProfileScores::add_up_avx512(const LetterProbabilities& shares,
                                                double* probabilities) const {

@@ -16,14 +16,15 @@
 #include "search_core/composition/subject_aligner.h"
 #include "search_core/engine/numeric.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
+#include "search_core/extend/gapped_extension.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/linking.h"
 #include "search_core/hsp/stretch_index.h"
 #include "search_core/stats/evalues.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -324,14 +325,11 @@ void s_FillResultsFromCompoHeaps(BestLists* best, int32_t hit_list_size,
 
 }  // namespace
 
-int16_t Quorl_RedoAlignmentCore(QuorlProgramNumber program, const QuorlSequenceBlk* query,
-                                const QuorlQueryInfo* query_info, QuorlScoreBlk* sbp,
-                                QuorlHSPStream* stream, const QuorlSeqSrc* seq_src,
-                                int32_t db_genetic_code, const QuorlScoringParameters* score_params,
-                                const QuorlExtensionParameters* ext_params,
-                                const QuorlHitSavingParameters* hit_params,
-                                const PSIQuorlOptions* psi_options, Quorl_HSPResults* results,
+int16_t Quorl_RedoAlignmentCore(const SearchStage& stage, const SQuorlOptions& options,
+                                QuorlScoreBlk* sbp, QuorlHSPStream* stream,
+                                const QuorlSeqSrc* seq_src, Quorl_HSPResults* results,
                                 int32_t thread_count) {
+  const auto& [program, query, query_info, score_params, ext_params, hit_params] = stage;
   auto mode = static_cast<CompositionMode>(ext_params->options->composition_mode);
   if (sbp->kbp_gap.empty()) return -1;  // an ungapped search
   if (mode == kCompoNone && sbp->matrix_name == "BLOSUM62_20") return -1;
@@ -349,7 +347,7 @@ int16_t Quorl_RedoAlignmentCore(QuorlProgramNumber program, const QuorlSequenceB
       .score_params = *score_params,
       .ext_params = ext_params,
       .hit_params = hit_params,
-      .genetic_code = db_genetic_code,
+      .genetic_code = options.db_options ? options.db_options->genetic_code : 1,
       .scale = scale,
       .exhaustive = ext_params->options->traceback_method == kExtendSmithWaterman,
       .params = {},
@@ -376,8 +374,9 @@ int16_t Quorl_RedoAlignmentCore(QuorlProgramNumber program, const QuorlSequenceB
   params.score_lambda = &Quorl_KarlinLambdaNR;
 
   const int32_t hit_list_size = hit_params->options->hit_list_size;
-  BestLists best(query_info->query_count, hit_list_size,
-                 psi_options ? psi_options->inclusion_evalue : kDefaultInclusionEvalue);
+  BestLists best(
+      query_info->query_count, hit_list_size,
+      options.psi_options ? options.psi_options->inclusion_evalue : kDefaultInclusionEvalue);
   if (rescore_stream(search, seq_src, thread_count, stream, &best) != 0) return -1;
   s_FillResultsFromCompoHeaps(&best, hit_list_size, results);
   return 0;

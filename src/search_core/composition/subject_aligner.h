@@ -8,9 +8,9 @@
 
 #include "search_core/composition/realign.h"
 #include "search_core/composition/subject_residues.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/extend/gap_workspace.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

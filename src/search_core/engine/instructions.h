@@ -26,4 +26,11 @@ inline Instructions best_instructions() {
 // Tests lower it, so that they run every form that the processor has.
 inline Instructions usable_instructions = best_instructions();
 
+// The best of a routine's forms that may be used.
+template <class Form>
+Form* best_form(Form* plain, Form* avx2, Form* avx512) {
+  if (usable_instructions >= Instructions::kAvx512) return avx512;
+  return usable_instructions >= Instructions::kAvx2 ? avx2 : plain;
+}
+
 }  // namespace quorl

@@ -5,10 +5,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "search_core/engine/filter_options.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/translation.h"
-#include "search_core/lookup/lookup_table.h"
-#include "search_core/mask/filter_options.h"
 
 namespace quorl {
 namespace {
@@ -46,6 +45,22 @@ const MatrixSuggestion& suggestion_for(const char* matrix) {
 }
 
 }  // namespace
+
+SQuorlOptions* SQuorlOptionsFree(SQuorlOptions* options) {
+  if (!options) return nullptr;
+  QuorlQuerySetUpOptionsFree(options->query_options);
+  LookupTableOptionsFree(options->lookup_options);
+  QuorlInitialWordOptionsFree(options->word_options);
+  QuorlScoringOptionsFree(options->score_options);
+  QuorlExtensionOptionsFree(options->ext_options);
+  QuorlHitSavingOptionsFree(options->hit_options);
+  QuorlEffectiveLengthsOptionsFree(options->eff_len_options);
+  PSIQuorlOptionsFree(options->psi_options);
+  QuorlDatabaseOptionsFree(options->db_options);
+  __sfree(&options->asked_filter);
+  __sfree(&options);
+  return nullptr;
+}
 
 int16_t QuorlQuerySetUpOptionsNew(QuorlQuerySetUpOptions** out) {
   if (!out) return kStatusInvalidArgument;

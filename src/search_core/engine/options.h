@@ -9,7 +9,7 @@
 namespace quorl {
 
 struct Quorl_Message;        // engine/messages.h
-struct SQuorlFilterOptions;  // mask/filter_options.h
+struct SQuorlFilterOptions;  // engine/filter_options.h
 
 // Status codes of the engine; 0 is success.
 inline constexpr int16_t kStatusOutOfMemory = 50;
@@ -80,10 +80,22 @@ struct QuorlEffectiveLengthsOptions {
   int64_t* search_spaces;  // owned: one for all contexts or one a context; 0: computed
 };
 
-// Requested kinds of word tables; their values are those of ELookupKind (lookup/lookup_table.h).
+// Kinds of word tables, by the table that is made (lookup/).
+enum ELookupKind : int32_t {
+  eLargeWordNaTable = 0,        // QuorlQGLookupTable
+  eSmallNaTable = 1,            // QuorlSmallNaLookupTable
+  eStandardNaTable = 2,         // QuorlNaLookupTable
+  eProteinTable = 3,            // QuorlAaLookupTable
+  eCompressedProteinTable = 4,  // QuorlCompressedAaLookupTable
+  eProteinPatternTable = 5,     // SPHIPatternSearchBlk
+  eNaPatternTable = 6,          // SPHIPatternSearchBlk
+  eProfileDbTable = 7,          // RPSLookupTable
+  eIndexedDbTable = 8,          // none: seeds come from `indexed_db_callback`
+};
+
 struct LookupTableOptions {
-  double threshold;  // lowest score of a neighbouring word
-  int32_t table_kind;
+  double threshold;    // lowest score of a neighbouring word
+  int32_t table_kind;  // ELookupKind
   int32_t word_size;
   int32_t template_length;  // of discontiguous words; 0 for contiguous ones
   int32_t template_type;
@@ -138,6 +150,25 @@ struct PSIQuorlOptions {
 struct QuorlDatabaseOptions {
   int32_t genetic_code;  // of translated subjects
 };
+
+// All options of a search.
+struct SQuorlOptions {
+  QuorlProgramNumber program;
+  QuorlQuerySetUpOptions* query_options;  // owned, like all records here
+  LookupTableOptions* lookup_options;
+  QuorlInitialWordOptions* word_options;
+  QuorlScoringOptions* score_options;
+  QuorlExtensionOptions* ext_options;
+  QuorlHitSavingOptions* hit_options;
+  QuorlEffectiveLengthsOptions* eff_len_options;
+  PSIQuorlOptions* psi_options;
+  QuorlDatabaseOptions* db_options;
+  char* asked_filter;  // the filter in the user's words, for reports
+  int32_t num_cpus;
+  bool believe_query;  // definition lines of queries begin with an identifier
+};
+
+SQuorlOptions* SQuorlOptionsFree(SQuorlOptions* options);  // accepts and returns null
 
 // Constructors with the program's defaults; kStatusInvalidArgument without `out`.
 int16_t QuorlQuerySetUpOptionsNew(QuorlQuerySetUpOptions** out);
@@ -210,12 +241,5 @@ int16_t QuorlHSPFilteringOptions_AddBestHit(QuorlHSPFilteringOptions* filtering,
                                             QuorlHSPBestHitOptions** best_hit, int32_t stage);
 int16_t QuorlHSPFilteringOptions_AddCulling(QuorlHSPFilteringOptions* filtering,
                                             QuorlHSPCullingOptions** culling, int32_t stage);
-
-// The first contradiction among the options, as a status and a message; 0 when there is none.
-int16_t QUORL_ValidateOptions(QuorlProgramNumber program, const QuorlExtensionOptions* ext,
-                              const QuorlScoringOptions* score, const LookupTableOptions* lookup,
-                              const QuorlInitialWordOptions* word, const QuorlHitSavingOptions* hit,
-                              Quorl_Message** message_out);
-int16_t PSIQuorlOptionsValidate(const PSIQuorlOptions* options, Quorl_Message** message_out);
 
 }  // namespace quorl

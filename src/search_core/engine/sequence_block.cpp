@@ -4,10 +4,10 @@
 #include <iterator>
 #include <span>
 
+#include "search_core/engine/locations.h"
 #include "search_core/engine/memory.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/translation.h"
-#include "search_core/mask/mask_locations.h"
-#include "search_core/pattern/phi_pattern.h"
 
 namespace quorl {
 

@@ -11,8 +11,8 @@
 namespace quorl {
 
 class PartReader;      // runtime/files/part_reader.h
-struct QuorlMaskLoc;   // mask/mask_locations.h
-struct SPHIQueryInfo;  // pattern/phi_pattern.h
+struct QuorlMaskLoc;   // engine/locations.h
+struct SPHIQueryInfo;  // engine/query_pattern.h
 
 inline constexpr uint8_t kProtSentinel = 0;
 inline constexpr uint8_t kNuclSentinel = 15;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "runtime/threads/workers.h"
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
@@ -87,7 +88,12 @@ FrameOffsets frame_offsets(int32_t length) {
 void translate_codons(const uint8_t* packed, int32_t length, const CodonTable& forward,
                       const CodonTable& reverse, FrameWriters to) {
   const int32_t codons = length - 2;
-  int32_t start = translate_blocks(packed, length, forward, reverse, &to);
+  int32_t start = 0;
+#ifdef __x86_64__
+  if (usable_instructions >= Instructions::kAvx512) {
+    start = translate_blocks_avx512(packed, length, forward, reverse, &to);
+  }
+#endif
   const int32_t bytes = length / 4;
   for (int32_t at = start / 4; at + 4 <= bytes && start + 12 <= codons; at += 3, start += 12) {
     uint32_t bases;  // 16 of them, the first one highest

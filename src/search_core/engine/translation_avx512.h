@@ -16,8 +16,8 @@ struct FrameWriters {
 };
 
 // Translates whole blocks from the first base on and returns the number of bases that they begin
-// with; 0 on processors without the instructions.
-int32_t translate_blocks(const uint8_t* packed, int32_t length, const CodonTable& forward,
-                         const CodonTable& reverse, FrameWriters* writers);
+// with.
+int32_t translate_blocks_avx512(const uint8_t* packed, int32_t length, const CodonTable& forward,
+                                const CodonTable& reverse, FrameWriters* writers);
 
 }  // namespace quorl

@@ -4,9 +4,9 @@
 #include <array>
 #include <utility>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/xdrop_core.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

@@ -1,8 +1,8 @@
 #include "search_core/extend/gap_workspace.h"
 
-#include "search_core/engine/parameters.h"
 #include "search_core/extend/greedy/align.h"
 #include "search_core/hsp/interval_tree.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

@@ -10,7 +10,6 @@
 #include "runtime/record.h"
 #include "runtime/threads/workers.h"
 #include "search_core/engine/messages.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/frameshift_align.h"
@@ -22,6 +21,7 @@
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/interval_tree.h"
 #include "search_core/lookup/profile_words.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/valid_scores.h"
 
 namespace quorl {
@@ -226,15 +226,8 @@ class ProfileRows {
 int32_t restricted_cutoff(int32_t cutoff) { return static_cast<int32_t>(0.68 * cutoff); }
 
 // What the extensions of all initial hits of a subject read.
-struct GappedStage {
-  QuorlProgramNumber program;
-  const QuorlSequenceBlk* query;
-  const QuorlQueryInfo* query_info;
+struct SubjectStage : SearchStage {
   const QuorlSequenceBlk* subject;
-  const QuorlScoringParameters* score_params;
-  const QuorlExtensionParameters* ext_params;
-  const QuorlHitSavingParameters* hit_params;
-  bool* fence_hit;
 
   bool out_of_frame() const { return score_params->options->out_of_frame; }
 };
@@ -243,7 +236,7 @@ struct GappedStage {
 // are left out; hits of different queries do not matter to each other.
 class HitExtender {
  public:
-  HitExtender(const GappedStage& stage, QUORL_GapAlignStruct* gap_align)
+  HitExtender(const SubjectStage& stage, QUORL_GapAlignStruct* gap_align)
       : stage_(stage), gap_align_(gap_align) {
     const QuorlSequenceBlk& subject = *stage.subject;
     if (Quorl_ProgramIsQdomain(stage.program)) {
@@ -273,7 +266,7 @@ class HitExtender {
   int16_t align(const Extension& ext, const QuorlInitialHit& hit, bool restricted,
                 StartPoint* start);
 
-  const GappedStage& stage_;
+  const SubjectStage& stage_;
   QUORL_GapAlignStruct* gap_align_;
   std::optional<ProfileRows> profile_rows_;
   int32_t subject_context_ = 0;
@@ -348,10 +341,9 @@ int16_t HitExtender::align(const Extension& ext, const QuorlInitialHit& hit, boo
   const auto& ungapped = hit.ungapped;
   if (compares_nucleotides(stage_.program)) {
     if (stage_.ext_params->options->prelim_method == kExtendGreedy) {
-      const int16_t status =
-          QUORL_GreedyGappedAlignment(ext.query.sequence, ext.subject.sequence, ext.query.length,
-                                      ext.subject.length, gap_align_, ext.score_params,
-                                      start->query, start->subject, true, false, stage_.fence_hit);
+      const int16_t status = QUORL_GreedyGappedAlignment(
+          ext.query.sequence, ext.subject.sequence, ext.query.length, ext.subject.length,
+          gap_align_, ext.score_params, start->query, start->subject, true, false, nullptr);
       if (status == 0) *start = {gap_align_->greedy_query_seed, gap_align_->greedy_subject_seed};
       return status;
     }
@@ -374,7 +366,7 @@ int16_t HitExtender::align(const Extension& ext, const QuorlInitialHit& hit, boo
 }
 
 // Notes which hits can't reach their cutoffs with gaps, and returns how many these are.
-size_t find_hopeless_hits(const GappedStage& stage, const std::vector<QuorlInitialHit>& hits,
+size_t find_hopeless_hits(const SubjectStage& stage, const std::vector<QuorlInitialHit>& hits,
                           const QUORL_GapAlignStruct& gap_align, std::vector<bool>* hopeless) {
   hopeless->assign(hits.size(), false);
   if (!compares_nucleotides(stage.program) ||
@@ -453,7 +445,7 @@ struct SharedExtension {
   std::atomic<int32_t> extension_count = 0;
   std::atomic<int16_t> status = 0;
 
-  SharedExtension(const GappedStage& stage, const std::vector<QuorlInitialHit>& hits,
+  SharedExtension(const SubjectStage& stage, const std::vector<QuorlInitialHit>& hits,
                   const std::vector<bool>& hopeless, QUORL_GapAlignStruct* gap_align)
       : hsps(hits.size()) {
     const QuorlQueryInfo* query_info = stage.query_info;
@@ -480,23 +472,15 @@ struct SharedExtension {
 
 }  // namespace
 
-int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* query,
-                             const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
-                             QUORL_GapAlignStruct* gap_align,
-                             const QuorlScoringParameters* score_params,
-                             const QuorlExtensionParameters* ext_params,
-                             const QuorlHitSavingParameters* hit_params,
-                             const QuorlInitHitList* init_hits, Quorl_HSPList** hsp_list,
-                             QuorlGappedStats* gapped_stats, bool* fence_hit) {
-  if (!query || !subject || !gap_align || !score_params || !ext_params || !hit_params ||
-      !init_hits || !hsp_list) {
-    return 1;
-  }
+int16_t QUORL_GetGappedScore(const SearchStage& search, const QuorlSequenceBlk* subject,
+                             QUORL_GapAlignStruct* gap_align, const QuorlInitHitList* init_hits,
+                             Quorl_HSPList** hsp_list, QuorlGappedStats* gapped_stats) {
   const std::vector<QuorlInitialHit>& hits = init_hits->hits;
   if (hits.empty()) return 0;
 
-  const GappedStage stage{program,      query,      query_info, subject,
-                          score_params, ext_params, hit_params, fence_hit};
+  const SubjectStage stage{search, subject};
+  const QuorlProgramNumber program = search.program;
+  const QuorlHitSavingParameters* const hit_params = search.hit_params;
   const bool may_restrict =
       !compares_nucleotides(program) && hit_params->restricted_alignment && !stage.out_of_frame();
   const auto save = [&](Quorl_HSP* hsp) {
@@ -509,7 +493,7 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
     if (gapped_stats) gapped_stats->gapped_extensions += static_cast<int32_t>(hits.size());
     return 0;
   }
-  if (gap_align->thread_count > 1 && hits.size() >= kSharedHits && !may_restrict && !fence_hit &&
+  if (gap_align->thread_count > 1 && hits.size() >= kSharedHits && !may_restrict &&
       !Quorl_ProgramIsQdomain(program)) {
     SharedExtension shared(stage, hits, hopeless, gap_align);
     if (gapped_stats) gapped_stats->gapped_extensions += shared.extension_count;
@@ -537,11 +521,12 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
   };
   if (may_restrict) {
     // Each query has a restricted pass of its own. No hit of a protein is hopeless.
-    visit_queries(hits, *query_info, [&](std::span<const QuorlInitialHit> own, int32_t context) {
-      const auto& best = own.front().ungapped;
-      const int32_t cutoff = hit_params->context_cutoffs[context].cutoff_score;
-      extend(own, best && best->score < restricted_cutoff(cutoff));
-    });
+    visit_queries(hits, *search.query_info,
+                  [&](std::span<const QuorlInitialHit> own, int32_t context) {
+                    const auto& best = own.front().ungapped;
+                    const int32_t cutoff = hit_params->context_cutoffs[context].cutoff_score;
+                    extend(own, best && best->score < restricted_cutoff(cutoff));
+                  });
   } else {
     extend(hits, false);
   }

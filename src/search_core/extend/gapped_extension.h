@@ -8,37 +8,24 @@
 #include "search_core/engine/program_kind.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/pair_scores.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
 struct QUORL_GapAlignStruct;
-struct QuorlExtensionParameters;
 struct QuorlGappedStats;
-struct QuorlHitSavingOptions;
-struct QuorlHitSavingParameters;
 struct QuorlInitHitList;
-struct QuorlQueryInfo;
-struct QuorlScoringParameters;
-struct QuorlSequenceBlk;
 struct Quorl_HSPList;
 
 // Scores the initial hits of a subject and saves those that reach the cutoff of their context.
-// `*hsp_list` is made on first need; statistics and fence flag may be null.
+// `*hsp_list` is made on first need; the statistics may be null.
 using QuorlGetGappedScoreFunction = int16_t (*)(
-    QuorlProgramNumber program, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    const QuorlSequenceBlk* subject, QUORL_GapAlignStruct* gap_align,
-    const QuorlScoringParameters* score_params, const QuorlExtensionParameters* ext_params,
-    const QuorlHitSavingParameters* hit_params, const QuorlInitHitList* init_hits,
-    Quorl_HSPList** hsp_list, QuorlGappedStats* gapped_stats, bool* fence_hit);
+    const SearchStage& stage, const QuorlSequenceBlk* subject, QUORL_GapAlignStruct* gap_align,
+    const QuorlInitHitList* init_hits, Quorl_HSPList** hsp_list, QuorlGappedStats* gapped_stats);
 
-int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* query,
-                             const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
-                             QUORL_GapAlignStruct* gap_align,
-                             const QuorlScoringParameters* score_params,
-                             const QuorlExtensionParameters* ext_params,
-                             const QuorlHitSavingParameters* hit_params,
-                             const QuorlInitHitList* init_hits, Quorl_HSPList** hsp_list,
-                             QuorlGappedStats* gapped_stats, bool* fence_hit);
+int16_t QUORL_GetGappedScore(const SearchStage& stage, const QuorlSequenceBlk* subject,
+                             QUORL_GapAlignStruct* gap_align, const QuorlInitHitList* init_hits,
+                             Quorl_HSPList** hsp_list, QuorlGappedStats* gapped_stats);
 
 // Aligns from the start point (q, s) in both directions. The result is in the workspace.
 int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uint8_t* query,

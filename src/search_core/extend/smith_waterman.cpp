@@ -5,12 +5,12 @@
 #include <utility>
 #include <vector>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/xdrop_core.h"
 #include "search_core/hsp/hsp_list.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
@@ -44,15 +44,10 @@ int32_t best_local_score(const XDropRows& rows, int32_t row_count, const uint8_t
 
 }  // namespace
 
-int16_t QUORL_SmithWatermanGetGappedScore(
-    QuorlProgramNumber program, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    const QuorlSequenceBlk* subject, QUORL_GapAlignStruct* gap_align,
-    const QuorlScoringParameters* score_params, const QuorlExtensionParameters* ext_params,
-    const QuorlHitSavingParameters* hit_params, const QuorlInitHitList* init_hits,
-    Quorl_HSPList** hsp_list, QuorlGappedStats* /*gapped_stats*/, bool* /*fence_hit*/) {
-  if (!query || !subject || !gap_align || !score_params || !ext_params || !init_hits || !hsp_list) {
-    return 1;
-  }
+int16_t QUORL_SmithWatermanGetGappedScore(const SearchStage& stage, const QuorlSequenceBlk* subject,
+                                          QUORL_GapAlignStruct* gap_align, const QuorlInitHitList*,
+                                          Quorl_HSPList** hsp_list, QuorlGappedStats*) {
+  const auto& [program, query, query_info, score_params, ext_params, hit_params] = stage;
   if (!*hsp_list) *hsp_list = Quorl_HSPListNew(0);
 
   const bool nucleotide = compares_nucleotides(program);
@@ -232,19 +227,20 @@ class AllLocalAlignments {
 
 }  // namespace
 
-void SmithWatermanScoreWithTraceback(
-    QuorlProgramNumber program, const uint8_t* query, int32_t query_length, const uint8_t* subject,
-    int32_t subject_length, const Quorl_HSP* template_hsp, Quorl_HSPList* list,
-    const QuorlScoringParameters* score_params, const QuorlHitSavingParameters* hit_params,
-    QUORL_GapAlignStruct* gap_align, int32_t start_shift, int32_t cutoff_score) {
+void SmithWatermanScoreWithTraceback(const SearchStage& stage, std::span<const uint8_t> query,
+                                     std::span<const uint8_t> subject,
+                                     const Quorl_HSP& template_hsp, int32_t cutoff_score,
+                                     QUORL_GapAlignStruct* gap_align, Quorl_HSPList* list) {
+  const auto query_length = static_cast<int32_t>(query.size());
+  const auto subject_length = static_cast<int32_t>(subject.size());
   // The longer sequence makes the rows, unless these are positions of the query.
   const PairScores& scores = gap_align->scores;
   const bool swapped = !scores.by_position && query_length < subject_length;
-  const XDropRows rows{scores.rows, swapped ? subject : query, -1, 1,
+  const XDropRows rows{scores.rows, (swapped ? subject : query).data(), -1, 1,
                        scores.by_position ? XDropRows::kPositions : XDropRows::kLetters};
   AllLocalAlignments alignments(rows, swapped ? subject_length : query_length,
-                                swapped ? query : subject, swapped ? query_length : subject_length,
-                                *score_params);
+                                (swapped ? query : subject).data(),
+                                swapped ? query_length : subject_length, *stage.score_params);
   alignments.run(cutoff_score, [&](const Peak& end) {
     GapPrelimEditBlock* block = gap_align->fwd_prelim;
     GapPrelimEditBlockReset(block);
@@ -263,14 +259,13 @@ void SmithWatermanScoreWithTraceback(
       std::swap(q_end, s_end);
     }
     Quorl_HSP* hsp;
-    Quorl_HSPInit(q_start, q_end, s_start, s_end, q_start, s_start, template_hsp->context,
-                  template_hsp->query.frame, template_hsp->subject.frame, end.score, &script, &hsp);
-    if (Quorl_HSPTestIdentityAndLength(program, hsp, query, subject, score_params->options,
-                                       hit_params->options)) {
+    Quorl_HSPInit(q_start, q_end, s_start, s_end, q_start, s_start, template_hsp.context,
+                  template_hsp.query.frame, template_hsp.subject.frame, end.score, &script, &hsp);
+    if (Quorl_HSPTestIdentityAndLength(stage.program, hsp, query.data(), subject.data(),
+                                       stage.score_params->options, stage.hit_params->options)) {
       Quorl_HSPFree(hsp);
       return;
     }
-    Quorl_HSPAdjustSubjectOffset(hsp, start_shift);
     Quorl_HSPListSaveHSP(list, hsp);
   });
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "search_core/extend/gapped_extension.h"
 
@@ -10,19 +11,16 @@ namespace quorl {
 struct Quorl_HSP;
 
 // A QuorlGetGappedScoreFunction: the best score of every query context against the whole subject.
-int16_t QUORL_SmithWatermanGetGappedScore(
-    QuorlProgramNumber program, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    const QuorlSequenceBlk* subject, QUORL_GapAlignStruct* gap_align,
-    const QuorlScoringParameters* score_params, const QuorlExtensionParameters* ext_params,
-    const QuorlHitSavingParameters* hit_params, const QuorlInitHitList* init_hits,
-    Quorl_HSPList** hsp_list, QuorlGappedStats* gapped_stats, bool* fence_hit);
+int16_t QUORL_SmithWatermanGetGappedScore(const SearchStage& stage, const QuorlSequenceBlk* subject,
+                                          QUORL_GapAlignStruct* gap_align,
+                                          const QuorlInitHitList* init_hits,
+                                          Quorl_HSPList** hsp_list, QuorlGappedStats* gapped_stats);
 
 // Saves every local alignment whose score reaches the cutoff, with context and frames as in the
 // template.
-void SmithWatermanScoreWithTraceback(
-    QuorlProgramNumber program, const uint8_t* query, int32_t query_length, const uint8_t* subject,
-    int32_t subject_length, const Quorl_HSP* template_hsp, Quorl_HSPList* list,
-    const QuorlScoringParameters* score_params, const QuorlHitSavingParameters* hit_params,
-    QUORL_GapAlignStruct* gap_align, int32_t start_shift, int32_t cutoff_score);
+void SmithWatermanScoreWithTraceback(const SearchStage& stage, std::span<const uint8_t> query,
+                                     std::span<const uint8_t> subject,
+                                     const Quorl_HSP& template_hsp, int32_t cutoff_score,
+                                     QUORL_GapAlignStruct* gap_align, Quorl_HSPList* list);
 
 }  // namespace quorl

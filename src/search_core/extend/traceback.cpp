@@ -9,28 +9,19 @@
 #include <vector>
 
 #include "runtime/threads/workers.h"
-#include "search_core/composition/rescore_hits.h"
-#include "search_core/engine/containers.h"
-#include "search_core/engine/effective_lengths.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/engine/setup.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/gapped_extension.h"
 #include "search_core/extend/greedy/align.h"
 #include "search_core/extend/greedy/long_paths.h"
-#include "search_core/extend/hit_subject.h"
-#include "search_core/extend/profile_traceback.h"
 #include "search_core/extend/smith_waterman.h"
-#include "search_core/extend/trace_lists.h"
-#include "search_core/hsp/hit_list.h"
-#include "search_core/hsp/hsp_stream.h"
+#include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/interval_tree.h"
 #include "search_core/hsp/linking.h"
-#include "search_core/pattern/align.h"
-#include "search_core/pattern/phi_pattern.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
@@ -42,8 +33,6 @@ constexpr size_t kSharedHsps = 500;  // threads without other work help with so 
 constexpr int32_t kMixedFrameStart = 3;
 
 }  // namespace
-
-// ---- One subject
 
 bool QUORL_CheckStartForGappedAlignment(const Quorl_HSP* hsp, const uint8_t* query,
                                         const uint8_t* subject, const PairScores& scores) {
@@ -87,8 +76,7 @@ struct Sequence {
 class AlignedSequences {
  public:
   AlignedSequences(QuorlProgramNumber program, const QuorlSequenceBlk& query,
-                   QuorlSequenceBlk* subject, const QuorlQueryInfo& query_info, bool out_of_frame,
-                   const uint8_t* genetic_code)
+                   QuorlSequenceBlk* subject, const QuorlQueryInfo& query_info, bool out_of_frame)
       : program_(program), query_(query), subject_(*subject), out_of_frame_(out_of_frame) {
     if (Quorl_ProgramIsQdomain(program)) {
       // The query block holds one profile; the contexts are those of the real query.
@@ -98,7 +86,7 @@ class AlignedSequences {
     }
     if (Quorl_SubjectIsTranslated(program)) {
       QuorlTargetTranslation* target = nullptr;
-      QuorlTargetTranslationNew(subject, genetic_code, program, out_of_frame, &target);
+      QuorlTargetTranslationNew(subject, subject->genetic_code, program, out_of_frame, &target);
       target_.reset(target);
     }
   }
@@ -189,10 +177,9 @@ void exchange_sides(QuorlProgramNumber program, Quorl_HSPList* list) {
   Quorl_HSPListSortByScore(list);
 }
 
-void finish_statistics(QuorlProgramNumber program, Quorl_HSPList* list,
-                       const QuorlQueryInfo* query_info, const QuorlScoringParameters* score_params,
-                       const QuorlHitSavingParameters* hit_params, const QuorlScoreBlk* sbp,
+void finish_statistics(const SearchStage& stage, Quorl_HSPList* list, const QuorlScoreBlk* sbp,
                        int32_t subject_length) {
+  const auto& [program, query, query_info, score_params, ext_params, hit_params] = stage;
   const bool gapped = score_params->options->gapped;
   const bool profiles = Quorl_ProgramIsQdomain(program);
   const double scale = score_params->scale_factor;
@@ -229,37 +216,31 @@ std::vector<LongPaths::Run> paired_runs(const Quorl_HSP& hsp) {
 // Aligns the HSPs of one subject again.
 class HspListTracer {
  public:
-  HspListTracer(QuorlProgramNumber program, const QuorlSequenceBlk& query_blk,
-                QuorlSequenceBlk* subject_blk, const QuorlQueryInfo* query_info,
-                QUORL_GapAlignStruct* gap_align, const QuorlScoreBlk* sbp,
-                const QuorlScoringParameters* score_params,
-                const QuorlExtensionOptions& ext_options,
-                const QuorlHitSavingParameters* hit_params, const uint8_t* genetic_code,
-                bool whole_subject, bool* fence_hit)
-      : program_(program),
-        sequences_(program, query_blk, subject_blk, *query_info,
-                   score_params->options->out_of_frame, genetic_code),
-        tree_info_(query_info),
+  HspListTracer(const SearchStage& stage, QuorlSequenceBlk* subject_blk,
+                QUORL_GapAlignStruct* gap_align, const QuorlScoreBlk* sbp, bool whole_subject,
+                bool* fence_hit)
+      : stage_(stage),
+        sequences_(stage.program, *stage.query, subject_blk, *stage.query_info,
+                   stage.score_params->options->out_of_frame),
+        tree_info_(stage.query_info),
         gap_align_(gap_align),
         sbp_(sbp),
-        score_params_(score_params),
-        hit_params_(hit_params),
-        method_(ext_options.traceback_method),
+        method_(stage.ext_params->options->traceback_method),
         whole_subject_(whole_subject),
         fence_hit_(fence_hit) {
-    if (Quorl_ProgramIsQdomain(program)) {
+    if (Quorl_ProgramIsQdomain(stage.program)) {
       // One query with one context: the profile.
       profile_info_.reset(QuorlQueryInfoNew(kQuorlp, 1));
-      profile_info_->contexts[0].query_length = query_blk.length;
+      profile_info_->contexts[0].query_length = stage.query->length;
       tree_info_ = profile_info_.get();
     }
-    Quorl_IntervalTreeRestart(gap_align->hsp_tree, 0, query_blk.length + 1, 0,
+    Quorl_IntervalTreeRestart(gap_align->hsp_tree, 0, stage.query->length + 1, 0,
                               subject_blk->length + 1);
   }
 
   // Aligns the next HSP. Frees it and gives null unless it remains.
   Quorl_HSP* aligned(Quorl_HSP* hsp, Quorl_HSPList* list) {
-    if (subject_ended() || (program_ != kQdomain && is_contained(hsp)) || !align(hsp, list)) {
+    if (subject_ended() || (stage_.program != kQdomain && is_contained(hsp)) || !align(hsp, list)) {
       return Quorl_HSPFree(hsp);
     }
     if (method_ == kExtendGreedy && is_joined(*gap_align_->greedy_mem)) {
@@ -282,7 +263,7 @@ class HspListTracer {
   bool subject_ended() const { return fence_hit_ && *fence_hit_; }
   bool is_contained(const Quorl_HSP* hsp) const {
     return QuorlIntervalTreeContainsHSP(gap_align_->hsp_tree, hsp, tree_info_,
-                                        hit_params_->options->min_diag_separation);
+                                        stage_.hit_params->options->min_diag_separation);
   }
   void add_to_tree(const Quorl_HSP* hsp) {
     QuorlIntervalTreeAddHSP(hsp, gap_align_->hsp_tree, tree_info_,
@@ -291,11 +272,12 @@ class HspListTracer {
 
   int32_t cutoff_of(const Quorl_HSP& hsp, const Quorl_HSPList* list) const {
     int32_t context = hsp.context;
-    if (program_ == kQdomain) context = list->query_index;
-    if (program_ == kRpsTquorln) {
-      context = kFrameCount * list->query_index + QUORL_FrameToContext(hsp.subject.frame, program_);
+    if (stage_.program == kQdomain) context = list->query_index;
+    if (stage_.program == kRpsTquorln) {
+      context =
+          kFrameCount * list->query_index + QUORL_FrameToContext(hsp.subject.frame, stage_.program);
     }
-    return hit_params_->context_cutoffs[context].cutoff_score;
+    return stage_.hit_params->context_cutoffs[context].cutoff_score;
   }
 
   // Gives the HSP its alignment; false when it is not good enough. The exhaustive method takes the
@@ -303,7 +285,7 @@ class HspListTracer {
   bool align(Quorl_HSP* hsp, Quorl_HSPList* list) {
     const Sequence query = sequences_.query(hsp->context);
     Sequence subject = sequences_.subject(*hsp, whole_subject_);
-    if (!score_params_->options->out_of_frame) {
+    if (!stage_.score_params->options->out_of_frame) {
       choose_seed(hsp, query, subject, gap_align_->scores);
     }
     if (const auto paths = long_paths_.find(hsp->context);
@@ -313,9 +295,9 @@ class HspListTracer {
     }
     const int32_t cutoff = cutoff_of(*hsp, list);
     if (method_ == kExtendSmithWatermanFull) {
-      SmithWatermanScoreWithTraceback(program_, query.letters, query.length, subject.letters,
-                                      subject.length, hsp, list, score_params_, hit_params_,
-                                      gap_align_, 0, cutoff);
+      SmithWatermanScoreWithTraceback(stage_, {query.letters, size_t(query.length)},
+                                      {subject.letters, size_t(subject.length)}, *hsp, cutoff,
+                                      gap_align_, list);
       return false;
     }
 
@@ -328,37 +310,35 @@ class HspListTracer {
     }
     if (method_ == kExtendGreedy) {
       QUORL_GreedyGappedAlignment(query.letters, subject.letters, query.length, subject.length,
-                                  gap_align_, score_params_, hsp->query.seed, hsp->subject.seed,
-                                  false, true, fence_hit_);
+                                  gap_align_, stage_.score_params, hsp->query.seed,
+                                  hsp->subject.seed, false, true, fence_hit_);
     } else {
-      QUORL_GappedAlignmentWithTraceback(program_, query.letters, subject.letters, gap_align_,
-                                         score_params_, hsp->query.seed, hsp->subject.seed,
+      QUORL_GappedAlignmentWithTraceback(stage_.program, query.letters, subject.letters, gap_align_,
+                                         stage_.score_params, hsp->query.seed, hsp->subject.seed,
                                          query.length, subject.length, fence_hit_);
     }
     if (subject_ended() || gap_align_->score < cutoff) return false;
     Quorl_HSPUpdateWithTraceback(gap_align_, hsp);
     if (method_ == kExtendGreedy &&
-        Quorl_HSPReevaluateWithAmbiguitiesGapped(hsp, query.letters, subject.letters, hit_params_,
-                                                 score_params_, sbp_)) {
+        Quorl_HSPReevaluateWithAmbiguitiesGapped(hsp, query.letters, subject.letters,
+                                                 stage_.hit_params, stage_.score_params, sbp_)) {
       return false;
     }
-    if (Quorl_HSPTestIdentityAndLength(program_, hsp, sequences_.unmasked_query(hsp->context),
-                                       subject.letters, score_params_->options,
-                                       hit_params_->options)) {
+    if (Quorl_HSPTestIdentityAndLength(stage_.program, hsp, sequences_.unmasked_query(hsp->context),
+                                       subject.letters, stage_.score_params->options,
+                                       stage_.hit_params->options)) {
       return false;
     }
     Quorl_HSPAdjustSubjectOffset(hsp, start_shift);
     return true;
   }
 
-  QuorlProgramNumber program_;
+  const SearchStage stage_;
   AlignedSequences sequences_;
   Owned<QuorlQueryInfo, QuorlQueryInfoFree> profile_info_;
   const QuorlQueryInfo* tree_info_;  // in whose contexts the HSPs count
   QUORL_GapAlignStruct* gap_align_;
   const QuorlScoreBlk* sbp_;
-  const QuorlScoringParameters* score_params_;
-  const QuorlHitSavingParameters* hit_params_;
   int32_t method_;      // kExtend...
   bool whole_subject_;  // translate whole frames
   bool* fence_hit_;
@@ -392,28 +372,22 @@ void visit_together(int32_t threads, const QUORL_GapAlignStruct& gap_align,
 
 }  // namespace
 
-int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* list,
-                                   const QuorlSequenceBlk* query_blk, QuorlSequenceBlk* subject_blk,
-                                   const QuorlQueryInfo* query_info,
-                                   QUORL_GapAlignStruct* gap_align, const QuorlScoreBlk* sbp,
-                                   const QuorlScoringParameters* score_params,
-                                   const QuorlExtensionOptions* ext_options,
-                                   const QuorlHitSavingParameters* hit_params,
-                                   const uint8_t* genetic_code, bool* fence_hit) {
+int16_t Quorl_TracebackFromHSPList(const SearchStage& stage, Quorl_HSPList* list,
+                                   QuorlSequenceBlk* subject_blk, QUORL_GapAlignStruct* gap_align,
+                                   const QuorlScoreBlk* sbp, bool* fence_hit) {
   if (list->hsp_count == 0) return 0;
-  if (Quorl_SubjectIsTranslated(program) && !genetic_code) return -1;
+  if (Quorl_SubjectIsTranslated(stage.program) && !subject_blk->genetic_code) return -1;
 
   const bool whole_subject = fence_hit && std::exchange(*fence_hit, false);
   const Owned<Quorl_HSPList, Quorl_HSPListFree> original(fence_hit ? QuorlHSPListDup(list)
                                                                    : nullptr);
   const auto make_tracer = [&](QUORL_GapAlignStruct* workspace, bool* workers_fence_hit) {
-    return HspListTracer(program, *query_blk, subject_blk, query_info, workspace, sbp, score_params,
-                         *ext_options, hit_params, genetic_code, whole_subject, workers_fence_hit);
+    return HspListTracer(stage, subject_blk, workspace, sbp, whole_subject, workers_fence_hit);
   };
   std::vector<Quorl_HSP*> hsps(list->hsps, list->hsps + list->hsp_count);
   list->hsp_count = 0;
-  const bool may_share = program == kQuorln && hsps.size() >= kSharedHsps &&
-                         ext_options->traceback_method != kExtendSmithWatermanFull;
+  const bool may_share = stage.program == kQuorln && hsps.size() >= kSharedHsps &&
+                         stage.ext_params->options->traceback_method != kExtendSmithWatermanFull;
   const int32_t threads = may_share ? idle_workers() : 1;
   HspListTracer tracer = make_tracer(gap_align, fence_hit);
   const auto visit_each = [&](std::span<Quorl_HSP*> some, auto step) {
@@ -432,23 +406,22 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
     return 0;
   }
   // Alignments may have grown into each other.
-  Quorl_HSPListPurgeHSPsWithCommonEndpoints(program, list);
+  Quorl_HSPListPurgeHSPsWithCommonEndpoints(stage.program, list);
   Quorl_HSPListSortByScore(list);
   tracer.forget_hsps();
   visit_each({list->hsps, static_cast<size_t>(list->hsp_count)},
              [](HspListTracer& own, Quorl_HSP* hsp) { return own.uncontained(hsp); });
   Quorl_HSPListPurgeNullHSPs(list);
-  finish_statistics(program, list, query_info, score_params, hit_params, sbp, subject_blk->length);
+  finish_statistics(stage, list, sbp, subject_blk->length);
   return 0;
 }
 
 void Quorl_HSPListCountIdentities(QuorlProgramNumber program, Quorl_HSPList* list,
                                   const QuorlSequenceBlk* query_blk, QuorlSequenceBlk* subject_blk,
                                   const QuorlQueryInfo* query_info,
-                                  const QuorlScoringOptions* score_options,
-                                  const uint8_t* genetic_code) {
+                                  const QuorlScoringOptions* score_options) {
   const AlignedSequences sequences(program, *query_blk, subject_blk, *query_info,
-                                   score_options->out_of_frame, genetic_code);
+                                   score_options->out_of_frame);
   constexpr size_t kPart = kSharedHsps;
   const std::span hsps(list->hsps, list->hsp_count);
   // A translation is made for one HSP after the other.
@@ -460,195 +433,6 @@ void Quorl_HSPListCountIdentities(QuorlProgramNumber program, Quorl_HSPList* lis
                                 nullptr);
     }
   });
-}
-
-// ---- All subjects
-
-namespace {
-
-int16_t s_PHITracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* list,
-                                  const QuorlSequenceBlk* query, const QuorlSequenceBlk* subject,
-                                  const QuorlQueryInfo* query_info, QUORL_GapAlignStruct* gap_align,
-                                  const QuorlScoreBlk* sbp,
-                                  const QuorlScoringParameters* score_params,
-                                  const QuorlHitSavingParameters* hit_params,
-                                  const SPHIPatternSearchBlk* pattern_blk) {
-  if (!Quorl_ProgramIsPhiQuorl(program) || !pattern_blk) return -1;
-  for (int32_t i = 0; i < list->hsp_count; ++i) {
-    Quorl_HSP*& hsp = list->hsps[i];
-    const int32_t occurrence = hsp->pattern_info->index;
-    PHIGappedAlignmentWithTraceback(query->sequence, subject->sequence, gap_align, score_params,
-                                    hsp->query.seed, hsp->subject.seed,
-                                    query_info->contexts[0].query_length, subject->length,
-                                    query_info->pattern_info->occurrences[occurrence].length,
-                                    hsp->pattern_info->length, pattern_blk);
-    if (gap_align->score >= hit_params->cutoff_min) {
-      Quorl_HSPUpdateWithTraceback(gap_align, hsp);
-    } else {
-      gap_align->edit_script = GapEditScriptDelete(gap_align->edit_script);
-      hsp = Quorl_HSPFree(hsp);
-    }
-  }
-  Quorl_HSPListPurgeNullHSPs(list);
-  Quorl_HSPListSortByScore(list);
-  Quorl_HSPListPHIGetEvalues(list, sbp, query_info, pattern_blk);
-  Quorl_HSPListReapByEvalue(list, hit_params->options);
-  Quorl_HSPListPHIGetBitScores(list, sbp);
-  return 0;
-}
-
-// What all subjects of the stage share.
-struct Stage {
-  QuorlProgramNumber program;
-  const QuorlSequenceBlk* query;
-  QuorlQueryInfo* query_info;  // changed only when the subjects are no database
-  const QuorlScoringParameters* score_params;
-  const QuorlExtensionParameters* ext_params;
-  QuorlHitSavingParameters* hit_params;             // the same
-  QuorlEffectiveLengthsParameters* eff_len_params;  // the same
-  const SPHIPatternSearchBlk* pattern_blk;
-  int32_t genetic_code;
-  bool is_database;
-};
-
-// Fetches and aligns one subject after another. Each thread has one.
-class SubjectTracer {
- public:
-  SubjectTracer(const Stage& stage, const QuorlSeqSrc* seq_src, QUORL_GapAlignStruct* gap_align)
-      : stage_(stage),
-        gap_align_(gap_align),
-        subject_(stage.program, seq_src, *stage.query_info, *stage.score_params->options,
-                 *stage.ext_params->options,
-                 GenCodeSingletonFind(static_cast<uint32_t>(stage.genetic_code))) {}
-
-  // The list is freed when its subject cannot be fetched.
-  int16_t trace(std::span<Quorl_HSPList*> lists, size_t i) {
-    Quorl_HSPList*& list = lists[i];
-    if (!stage_.score_params->options->gapped) {
-      Quorl_HSPListGetBitScores(list, false, gap_align_->score_block);
-      return 0;
-    }
-    if (!subject_.fetch(*list)) {
-      list = Quorl_HSPListFree(list);
-      return 0;
-    }
-    int16_t status = 0;
-    if (!stage_.is_database) {
-      status = QUORL_OneSubjectUpdateParameters(
-          stage_.program, static_cast<uint32_t>(subject_.letters()->length),
-          stage_.score_params->options, stage_.query_info, gap_align_->score_block,
-          stage_.hit_params, nullptr, stage_.eff_len_params);
-    }
-    if (status == 0) trace_list(list);
-    subject_.release();
-    return status;
-  }
-
- private:
-  void trace_list(Quorl_HSPList* list) {
-    if (Quorl_ProgramIsPhiQuorl(stage_.program)) {
-      s_PHITracebackFromHSPList(stage_.program, list, stage_.query, subject_.letters(),
-                                stage_.query_info, gap_align_, gap_align_->score_block,
-                                stage_.score_params, stage_.hit_params, stage_.pattern_blk);
-      return;
-    }
-    subject_.align(*list, [&](bool* fence_hit) {
-      Quorl_TracebackFromHSPList(stage_.program, list, stage_.query, subject_.letters(),
-                                 stage_.query_info, gap_align_, gap_align_->score_block,
-                                 stage_.score_params, stage_.ext_params->options, stage_.hit_params,
-                                 subject_.letters()->genetic_code, fence_hit);
-    });
-  }
-
-  const Stage& stage_;
-  QUORL_GapAlignStruct* gap_align_;
-  HitSubject subject_;
-};
-
-// All lists, those of one subject side by side.
-std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream, int32_t query_count) {
-  std::vector<Quorl_HSPList*> lists;
-  QuorlHSPStreamResultBatch* batch = Quorl_HSPStreamResultBatchInit(query_count);
-  while (QuorlHSPStreamBatchRead(stream, batch) == kQuorlHSPStream_Success) {
-    lists.insert(lists.end(), batch->lists, batch->lists + batch->count);
-  }
-  Quorl_HSPStreamResultBatchFree(batch);
-  return lists;
-}
-
-// The first stage kept more subjects than were asked for.
-void prune_hit_lists(Quorl_HSPResults* results, int32_t hit_list_size) {
-  for (int32_t i = 0; i < results->query_count; ++i) {
-    Quorl_HitList* hit_list = results->hit_lists[i];
-    if (!hit_list) continue;
-    while (hit_list->list_count > hit_list_size) {
-      Quorl_HSPListFree(hit_list->lists[--hit_list->list_count]);
-    }
-  }
-}
-
-}  // namespace
-
-int16_t QUORL_ComputeTraceback(
-    QuorlProgramNumber program, QuorlHSPStream* stream, const QuorlSequenceBlk* query,
-    QuorlQueryInfo* query_info, const QuorlSeqSrc* seq_src, QUORL_GapAlignStruct* gap_align,
-    QuorlScoringParameters* score_params, const QuorlExtensionParameters* ext_params,
-    QuorlHitSavingParameters* hit_params, QuorlEffectiveLengthsParameters* eff_len_params,
-    const QuorlDatabaseOptions* db_options, const PSIQuorlOptions* psi_options,
-    const QuorlProfileDbInfo* profile_db, const SPHIPatternSearchBlk* pattern_blk,
-    Quorl_HSPResults** results_out, QuorlInterrupt interrupt, SQuorlProgress* progress,
-    int32_t thread_count) {
-  if (!query_info || !seq_src || !stream || !results_out) return -1;
-  gap_align->gap_x_dropoff = ext_params->gap_xdrop_final;
-  if (progress) progress->stage = kStageTraceback;
-  Quorl_HSPResults* results = Quorl_HSPResultsNew(query_info->query_count);
-  const int32_t genetic_code = db_options ? db_options->genetic_code : 1;
-  const bool is_database = QuorlSeqSrcGetTotLen(seq_src) > 0;
-
-  int16_t status;
-  if (Quorl_ProgramIsQdomain(program)) {
-    status = s_RPSComputeTraceback(program, stream, seq_src, query, query_info, gap_align,
-                                   score_params, ext_params, hit_params, profile_db, results,
-                                   interrupt, progress, thread_count);
-  } else if (ext_params->options->composition_mode > 0 ||
-             ext_params->options->traceback_method == kExtendSmithWaterman) {
-    status = Quorl_RedoAlignmentCore(program, query, query_info, gap_align->score_block, stream,
-                                     seq_src, genetic_code, score_params, ext_params, hit_params,
-                                     psi_options, results, thread_count);
-  } else {
-    const Stage stage{program,    query,          query_info,  score_params, ext_params,
-                      hit_params, eff_len_params, pattern_blk, genetic_code, is_database};
-    std::vector<Quorl_HSPList*> lists = read_stream(stream, results->query_count);
-    status = trace_lists<SubjectTracer>(stage, {seq_src, gap_align, interrupt, progress},
-                                        is_database ? thread_count : 1, 1, lists, results);
-    QuorlHSPStreamTBackClose(stream, results);
-  }
-
-  if (is_database) Quorl_HSPResultsSortByEvalue(results);
-  prune_hit_lists(results, hit_params->options->hit_list_size);
-  *results_out = status == kStatusInterrupted ? Quorl_HSPResultsFree(results) : results;
-  return status;
-}
-
-int16_t Quorl_RunTracebackSearch(
-    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
-    const QuorlSeqSrc* seq_src, const QuorlScoringOptions* score_options,
-    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-    const QuorlEffectiveLengthsOptions* eff_len_options, const QuorlDatabaseOptions* db_options,
-    const PSIQuorlOptions* psi_options, QuorlScoreBlk* sbp, QuorlHSPStream* stream,
-    const QuorlProfileDbInfo* profile_db, const SPHIPatternSearchBlk* pattern_blk,
-    Quorl_HSPResults** results, int32_t thread_count) {
-  SearchRecords made;
-  int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
-                               hit_options, query_info, sbp);
-  if (status != 0) return status;
-  QuorlHSPStreamClose(stream);
-  status = QUORL_ComputeTraceback(program, stream, query, query_info, seq_src, made.gap_align,
-                                  made.score_params, made.ext_params, made.hit_params,
-                                  made.eff_len_params, db_options, psi_options, profile_db,
-                                  pattern_blk, results, nullptr, nullptr, thread_count);
-  if (status == 0) reap_by_evalue(*results, hit_options);
-  return status;
 }
 
 }  // namespace quorl

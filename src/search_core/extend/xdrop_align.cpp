@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "search_core/engine/parameters.h"
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/xdrop_core.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
@@ -227,17 +228,40 @@ XDropResult xdrop_align(const XDropProblem& problem, XDropMode mode, GapDPMemory
                ? PlainAligner<XDropMode::kScore, true>(problem, memory).run()
                : PlainAligner<XDropMode::kTraceback, true>(problem, memory).run();
   }
-  if (xdrop_align_avx2(problem, mode, memory, &result)) return result;
+  if (xdrop_align_in_vectors(problem, mode, memory, &result)) return result;
   return xdrop_align_plain(problem, mode, memory);
+}
+
+bool xdrop_align_in_vectors([[maybe_unused]] const XDropProblem& problem,
+                            [[maybe_unused]] XDropMode mode, [[maybe_unused]] GapDPMemory* memory,
+                            [[maybe_unused]] XDropResult* result) {
+#ifdef __x86_64__
+  if (usable_instructions < Instructions::kAvx2 || !problem.rows.are_wide()) return false;
+  if (xdrop_align_bytes_avx2(problem, mode, memory, result)) return true;
+  const bool widest =
+      usable_instructions >= Instructions::kAvx512 && mode != XDropMode::kRestricted;
+  return widest ? xdrop_align_words_avx512(problem, mode, memory, result)
+                : xdrop_align_words_avx2(problem, mode, memory, result);
+#else
+  return false;
+#endif
 }
 
 XDropBothWays xdrop_align_both_ways(const XDropProblem& left, const XDropProblem& right,
                                     GapDPMemory* memory) {
-  XDropBothWays result;
-  if (xdrop_both_ways_avx512(left, right, memory, &result) ||
-      xdrop_both_ways_avx2(left, right, memory, &result)) {
-    return result;
+#ifdef __x86_64__
+  if (left.rows.are_wide() && !left.declines() && !right.declines()) {
+    XDropBothWays result;
+    if (usable_instructions >= Instructions::kAvx512 &&
+        xdrop_both_ways_avx512(left, right, memory, &result)) {
+      return result;
+    }
+    if (usable_instructions >= Instructions::kAvx2 &&
+        xdrop_both_ways_avx2(left, right, memory, &result)) {
+      return result;
+    }
   }
+#endif
   return {xdrop_align(left, XDropMode::kScore, memory),
           xdrop_align(right, XDropMode::kScore, memory)};
 }

@@ -181,12 +181,36 @@ XDropResult xdrop_align(const XDropProblem& problem, XDropMode mode, GapDPMemory
 void xdrop_trace_back(const XDropResult& end, const GapDPMemory& memory,
                       GapPrelimEditBlock* edit_block);
 
-// The ways to align: with AVX2 instructions or better, false where those are missing or the scores
-// are too large; and with plain ones.
-bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
-                      XDropResult* result);
-bool xdrop_align_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
-                        XDropResult* result);  // not for kRestricted
+// The scores of both halves of an extension, the left one backward.
+struct XDropBothWays {
+  XDropResult left, right;
+};
+XDropBothWays xdrop_align_both_ways(const XDropProblem& left, const XDropProblem& right,
+                                    GapDPMemory* memory);
+
+// ---- The forms of the aligner, which these two choose from
+
+XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
+// With the best vectors of the processor; false where it has none or the scores are too large.
+bool xdrop_align_in_vectors(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
+                            XDropResult* result);
+
+#ifdef __x86_64__
+// All of them need wide rows and no declined pairs, and give false for scores that are too large.
+// With cells of a byte, and of two.
+bool xdrop_align_bytes_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
+                            XDropResult* result);
+bool xdrop_align_words_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
+                            XDropResult* result);
+bool xdrop_align_words_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
+                              XDropResult* result);  // not for kRestricted
+bool xdrop_both_ways_avx2(const XDropProblem& left, const XDropProblem& right, GapDPMemory* memory,
+                          XDropBothWays* result);
+bool xdrop_both_ways_avx512(const XDropProblem& left, const XDropProblem& right,
+                            GapDPMemory* memory, XDropBothWays* result);
+// One half with a traceback in the same way, for scores that need cells of two bytes.
+bool xdrop_one_way_avx512(const XDropProblem& problem, GapDPMemory* memory, XDropResult* result);
+
 // Goes on with an alignment that needs only the score, with AVX2 or AVX-512 instructions.
 XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 64>& state,
                         GapDPMemory* memory);
@@ -197,20 +221,6 @@ XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int16_t>& 
 // The same for one with a traceback, false where the scores are too large.
 bool xdrop_go_on_tracing(const XDropProblem& problem, const XDropState<int16_t, 96>& state,
                          GapDPMemory* memory, XDropResult* result);
-XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
-
-// The scores of both halves of an extension, the left one backward.
-struct XDropBothWays {
-  XDropResult left, right;
-};
-XDropBothWays xdrop_align_both_ways(const XDropProblem& left, const XDropProblem& right,
-                                    GapDPMemory* memory);
-// With AVX2 or AVX-512 instructions; false where the scores don't suit them.
-bool xdrop_both_ways_avx2(const XDropProblem& left, const XDropProblem& right, GapDPMemory* memory,
-                          XDropBothWays* result);
-bool xdrop_both_ways_avx512(const XDropProblem& left, const XDropProblem& right,
-                            GapDPMemory* memory, XDropBothWays* result);
-// One half with a traceback in the same way, for scores that need cells of two bytes.
-bool xdrop_one_way_avx512(const XDropProblem& problem, GapDPMemory* memory, XDropResult* result);
+#endif
 
 }  // namespace quorl

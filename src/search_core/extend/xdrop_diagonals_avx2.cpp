@@ -1,5 +1,4 @@
-// Diagonals in the lanes of two AVX2 registers.
-#include "search_core/engine/instructions.h"
+// Diagonals in the lanes of two AVX2 registers. What that gains stands in xdrop_avx2.cpp.
 #include "search_core/extend/xdrop_core.h"
 
 #ifdef __x86_64__
@@ -202,10 +201,6 @@ struct PositionRows {
 bool xdrop_both_ways_avx2(const XDropProblem& left, const XDropProblem& right, GapDPMemory* memory,
                           XDropBothWays* result) {
   const XDropRows& rows = left.rows;
-  if (usable_instructions < Instructions::kAvx2 || !rows.are_wide() || left.declines() ||
-      right.declines()) {
-    return false;
-  }
   Start<ByteCells> start(left);
   if (!start.fits) return false;
   if (rows.kind == XDropRows::kPositions) {
@@ -217,16 +212,6 @@ bool xdrop_both_ways_avx2(const XDropProblem& left, const XDropProblem& right, G
   if (!scores.fits()) return false;
   *result = align_halves(scores, start, left, right, memory);
   return true;
-}
-
-}  // namespace quorl
-
-#else
-
-namespace quorl {
-
-bool xdrop_both_ways_avx2(const XDropProblem&, const XDropProblem&, GapDPMemory*, XDropBothWays*) {
-  return false;
 }
 
 }  // namespace quorl

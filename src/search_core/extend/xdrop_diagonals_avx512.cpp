@@ -1,5 +1,4 @@
-// Diagonals in the lanes of AVX-512 registers.
-#include "search_core/engine/instructions.h"
+// Diagonals in the lanes of AVX-512 registers. What that gains stands in xdrop_avx512.cpp.
 #include "search_core/extend/xdrop_core.h"
 
 #ifdef __x86_64__
@@ -87,10 +86,6 @@ bool align(const XDropProblem& left, const XDropProblem& right, GapDPMemory* mem
 bool xdrop_both_ways_avx512(const XDropProblem& left, const XDropProblem& right,
                             GapDPMemory* memory, XDropBothWays* result) {
   const XDropRows& rows = left.rows;
-  if (usable_instructions < Instructions::kAvx512 || !rows.are_wide() || left.declines() ||
-      right.declines()) {
-    return false;
-  }
   if (rows.kind == XDropRows::kLetters) {
     if (Start<ByteCells> start(left); start.fits) {
       const ByteRows scores(rows.scores, left.gap_first - left.gap_next);
@@ -109,17 +104,6 @@ bool xdrop_one_way_avx512(const XDropProblem& problem, GapDPMemory* memory, XDro
   using Rows = AnyRows<WordCells<3>>;
   const Start<Rows::Lanes> start(problem);
   return start.fits && align_with_traceback(Rows(), start, problem, memory, result);
-}
-
-}  // namespace quorl
-
-#else
-
-namespace quorl {
-
-bool xdrop_both_ways_avx512(const XDropProblem&, const XDropProblem&, GapDPMemory*,
-                            XDropBothWays*) {
-  return false;
 }
 
 }  // namespace quorl

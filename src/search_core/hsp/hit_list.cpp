@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "search_core/engine/memory.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/interval_tree.h"
 #include "search_core/hsp/worst_first_heap.h"
-#include "search_core/pattern/phi_pattern.h"
 
 namespace quorl {
 

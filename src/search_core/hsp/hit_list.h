@@ -9,6 +9,7 @@ namespace quorl {
 
 struct QuorlHSPStream;
 struct QuorlHitSavingOptions;
+struct SPHIQueryInfo;
 
 struct Quorl_HitList {
   int32_t list_count;     // HSP lists in use

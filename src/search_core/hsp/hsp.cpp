@@ -6,12 +6,13 @@
 #include <utility>
 
 #include "search_core/engine/memory.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/hsp/edit_script.h"
 #include "search_core/pattern/phi_pattern.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -452,21 +453,6 @@ int16_t Quorl_HSPGetPartialSubjectTranslation(QuorlSequenceBlk* subject_blk, Quo
 }
 
 // ---- Pattern hits
-
-int32_t PhiQuorlGetEffectiveNumberOfPatterns(const QuorlQueryInfo* query_info) {
-  const SPHIQueryInfo* pattern = query_info->pattern_info;
-  if (pattern->count < 2) return pattern->count;
-  int32_t counted = 1;
-  int32_t last = pattern->occurrences[0].offset;
-  for (int32_t i = 1; i < pattern->count; ++i) {
-    const int32_t offset = pattern->occurrences[i].offset;
-    if (2 * (offset - last) > query_info->contexts[0].length_adjustment) {
-      ++counted;
-      last = offset;
-    }
-  }
-  return counted;
-}
 
 void Quorl_HSPPHIGetEvalue(Quorl_HSP* hsp, const QuorlScoreBlk* sbp,
                            const QuorlQueryInfo* query_info,

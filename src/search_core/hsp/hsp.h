@@ -19,7 +19,6 @@ struct QuorlScoringParameters;
 struct QuorlSequenceBlk;
 struct QuorlTargetTranslation;
 struct SPHIPatternSearchBlk;
-struct SPHIQueryInfo;
 
 // One side of an HSP, in the coordinates of its context: a query strand or frame, or the subject
 // or its translated frame.
@@ -116,8 +115,6 @@ int16_t Quorl_HSPGetPartialSubjectTranslation(QuorlSequenceBlk* subject_blk, Quo
                                               uint8_t** translation_buffer, uint8_t** subject,
                                               int32_t* subject_length, int32_t* start_shift);
 
-// Occurrences of the pattern in the query that lie far enough apart to count as independent.
-int32_t PhiQuorlGetEffectiveNumberOfPatterns(const QuorlQueryInfo* query_info);
 // Sets the e-value of a pattern hit.
 void Quorl_HSPPHIGetEvalue(Quorl_HSP* hsp, const QuorlScoreBlk* sbp,
                            const QuorlQueryInfo* query_info,

@@ -8,12 +8,12 @@
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/engine/translation.h"
 #include "search_core/hsp/worst_first_heap.h"
 #include "search_core/stats/evalues.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -354,43 +354,33 @@ void purge_repeated_hsps(Quorl_HSPList* list) {
 }  // namespace
 
 int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
-    QuorlProgramNumber program, Quorl_HSPList* list, const QuorlSequenceBlk* query_blk,
-    QuorlSequenceBlk* subject_blk, const QuorlInitialWordParameters* word_params,
-    const QuorlHitSavingParameters* hit_params, const QuorlQueryInfo* query_info,
-    const QuorlScoreBlk* sbp, const QuorlScoringParameters* score_params,
-    const QuorlSeqSrc* seq_src, const uint8_t* genetic_code) {
-  if (!list || list->hsp_count == 0) return 0;
-  const bool translated = Quorl_SubjectIsTranslated(program);
-
-  if (seq_src) {
-    QuorlSeqSrcGetSeqArg fetch{};
-    fetch.oid = subject_blk->ordinal_id;
-    fetch.encoding = translated ? kEncodingZorv4na : kEncodingQuorlna;
-    fetch.seq = subject_blk;
-    QuorlSeqSrcReleaseSequence(seq_src, &fetch);
-    if (const int16_t status = QuorlSeqSrcGetSequence(seq_src, &fetch)) return status;
-  }
+    const SearchStage& stage, const QuorlInitialWordParameters* word_params,
+    QuorlSequenceBlk* subject_blk, const QuorlScoreBlk* sbp, Quorl_HSPList* list) {
+  if (list->hsp_count == 0) return 0;
+  const QuorlSequenceBlk& query_blk = *stage.query;
+  const bool translated = Quorl_SubjectIsTranslated(stage.program);
 
   QuorlTargetTranslation* target = nullptr;
   if (translated) {
-    if (!genetic_code) return -1;
+    if (!subject_blk->genetic_code) return -1;
     // Without gaps there are no frame shifts, whatever the options say.
-    QuorlTargetTranslationNew(subject_blk, genetic_code, program, false, &target);
+    QuorlTargetTranslationNew(subject_blk, subject_blk->genetic_code, stage.program, false,
+                              &target);
     target->margin = 3;  // HSPs only shrink here: room for the frame
   }
   for (int32_t i = 0; i < list->hsp_count; ++i) {
     Quorl_HSP*& hsp = list->hsps[i];
     if (!hsp) continue;
-    const int32_t start = query_info->contexts[hsp->context].query_offset;
-    const uint8_t* query = query_blk->sequence + start;
+    const int32_t start = stage.query_info->contexts[hsp->context].query_offset;
+    const uint8_t* query = query_blk.sequence + start;
     const uint8_t* unmasked =
-        query_blk->unmasked_sequence ? query_blk->unmasked_sequence + start : query;
+        query_blk.unmasked_sequence ? query_blk.unmasked_sequence + start : query;
     const uint8_t* subject = translated ? Quorl_HSPGetTargetTranslation(target, hsp, nullptr)
                                         : subject_blk->letters_around(hsp->subject.offset);
     if (Quorl_HSPReevaluateWithAmbiguitiesUngapped(hsp, query, subject, word_params, sbp,
                                                    translated) ||
-        Quorl_HSPTestIdentityAndLength(program, hsp, unmasked, subject, score_params->options,
-                                       hit_params->options)) {
+        Quorl_HSPTestIdentityAndLength(stage.program, hsp, unmasked, subject,
+                                       stage.score_params->options, stage.hit_params->options)) {
       hsp = Quorl_HSPFree(hsp);
     }
   }

@@ -7,7 +7,7 @@
 
 namespace quorl {
 
-struct QuorlSeqSrc;
+struct SearchStage;
 
 struct Quorl_HSPList {
   int32_t oid;          // ordinal id of the subject
@@ -55,13 +55,11 @@ int16_t Quorl_HSPListPurgeNullHSPs(Quorl_HSPList* list);
 void Quorl_HSPListKeepBest(const QuorlQueryInfo* query_info, Quorl_HSPList* list, int32_t max_hsps);
 // Keeps the best of the HSPs that start or end at the same point; returns how many remain.
 int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Quorl_HSPList* list);
-// Scores ungapped HSPs again on the subject with its ambiguity codes, which is fetched for it.
+// Scores ungapped HSPs again on the subject with its ambiguity codes. A translated subject has its
+// genetic code.
 int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
-    QuorlProgramNumber program, Quorl_HSPList* list, const QuorlSequenceBlk* query_blk,
-    QuorlSequenceBlk* subject_blk, const QuorlInitialWordParameters* word_params,
-    const QuorlHitSavingParameters* hit_params, const QuorlQueryInfo* query_info,
-    const QuorlScoreBlk* sbp, const QuorlScoringParameters* score_params,
-    const QuorlSeqSrc* seq_src, const uint8_t* genetic_code);
+    const SearchStage& stage, const QuorlInitialWordParameters* word_params,
+    QuorlSequenceBlk* subject_blk, const QuorlScoreBlk* sbp, Quorl_HSPList* list);
 
 // Both put `*list` into `*combined`, keep the `max_hsps` best, and clear `*list`. An empty source
 // list stays with the caller.

@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "runtime/threads/workers.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/chain_search.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/stats/evalues.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <vector>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/set_joining.h"
 #include "search_core/stats/evalues.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {

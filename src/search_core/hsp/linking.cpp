@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/link_even.h"
 #include "search_core/hsp/link_uneven.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

@@ -2,11 +2,11 @@
 
 #include <memory>
 
+#include "search_core/engine/locations.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/neighbour_words.h"
 #include "search_core/lookup/subject_stretches.h"
-#include "search_core/mask/mask_locations.h"
 #include "search_core/stats/compressed_alphabet.h"
 #include "search_core/stats/score_block.h"
 

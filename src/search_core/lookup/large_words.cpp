@@ -5,9 +5,9 @@
 #include <new>
 
 #include "runtime/threads/workers.h"
+#include "search_core/engine/locations.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/subject_index.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
 namespace {

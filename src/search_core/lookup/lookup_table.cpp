@@ -9,7 +9,6 @@
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/extend/hits/nucleotide_hits.h"
 #include "search_core/lookup/compressed_words.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"
@@ -58,7 +57,6 @@ void build_nucleotide_table(const LookupTableOptions* options,
   }
   if (!wrap->lut) return;
   nucleotide_table(wrap).scan_routine = QuorlChooseNucleotideScanSubject(wrap);
-  QuorlChooseNaExtend(wrap);
 }
 
 int16_t failed(Quorl_Message** messages, const char* text) {

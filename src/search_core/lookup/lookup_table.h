@@ -6,29 +6,16 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "search_core/engine/options.h"
+
 namespace quorl {
 
-class SubjectIndexes;           // lookup/subject_index.h
-struct LookupTableOptions;      // engine/options.h
-struct QuorlQuerySetUpOptions;  // engine/options.h
-struct QuorlSequenceBlk;        // engine/sequence_block.h
-struct Quorl_Message;           // engine/messages.h
-struct QuorlSeqLoc;             // mask/mask_locations.h
-struct QuorlScoreBlk;           // stats/score_block.h
-struct QuorlProfileDbInfo;      // lookup/profile_words.h
-struct QuorlInitHitList;        // extend/diagonals.h
-
-enum ELookupKind : int32_t {
-  eLargeWordNaTable = 0,        // QuorlQGLookupTable
-  eSmallNaTable = 1,            // QuorlSmallNaLookupTable
-  eStandardNaTable = 2,         // QuorlNaLookupTable
-  eProteinTable = 3,            // QuorlAaLookupTable
-  eCompressedProteinTable = 4,  // QuorlCompressedAaLookupTable
-  eProteinPatternTable = 5,     // SPHIPatternSearchBlk
-  eNaPatternTable = 6,          // SPHIPatternSearchBlk
-  eProfileDbTable = 7,          // RPSLookupTable
-  eIndexedDbTable = 8,          // none: seeds come from `indexed_db_callback`
-};
+class SubjectIndexes;       // lookup/subject_index.h
+struct QuorlSequenceBlk;    // engine/sequence_block.h
+struct QuorlSeqLoc;         // engine/locations.h
+struct QuorlScoreBlk;       // stats/score_block.h
+struct QuorlProfileDbInfo;  // lookup/profile_words.h
+struct QuorlInitHitList;    // extend/hits/diagonals.h
 
 // One word that query and subject share: the offsets of its first letter. For a profile table the
 // first is an offset into the concatenated profiles and the second one into the query.
@@ -54,7 +41,7 @@ Table* lookup_table(const LookupTableWrap* wrap) {
   return static_cast<Table*>(wrap->lut);
 }
 
-// Builds the table that the options ask for, complete with its scanner and its extension routine.
+// Builds the table that the options ask for, complete with its scanner.
 // `lookup_segments` are the unmasked ranges of the concatenated query; without any the table is
 // empty and the search finds nothing. `rps_info` is used for a profile table only. A search with
 // one-hit extensions of short queries may use the database's indexes. Returns 0, or a status with a

@@ -5,11 +5,11 @@
 #include <memory>
 
 #include "runtime/threads/workers.h"
+#include "search_core/engine/filter_options.h"
+#include "search_core/engine/locations.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/offset_lists.h"
-#include "search_core/mask/filter_options.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
 namespace {

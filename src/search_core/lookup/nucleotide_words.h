@@ -15,18 +15,12 @@
 
 namespace quorl {
 
-struct NucleotideHits;  // extend/nucleotide_hits.h
-
 // Looks up the subject's words that start from `start` to `*end_offset`, one every scan step, and
 // returns how many hits it wrote. `*end_offset` becomes the word to go on with, past the last one
 // when all are done.
 using NaScanRoutine = int32_t (*)(const LookupTableWrap* lookup_wrap, const PackedBases& subject,
                                   int32_t start, QuorlWordHit* offset_pairs, int32_t max_hits,
                                   int32_t* end_offset);
-// Verifies the hits and saves what is extended; returns how many initial hits that gave.
-using NaExtendRoutine = int32_t (*)(NucleotideHits* finder, const QuorlWordHit* offset_pairs,
-                                    int32_t count);
-
 // The query at two bits a base. Ambiguity codes and sentinels stand there as the base of their low
 // bits; the masks have both bits set where they are.
 class PackedQuery {
@@ -74,7 +68,6 @@ struct NucleotideTable {
   std::vector<SSeqRange> masked_locations;  // of the query, with masking for the lookup alone
   PackedQuery packed_query;
   NaScanRoutine scan_routine;
-  NaExtendRoutine extend_routine;
 };
 
 // For queries whose offsets fit into 15 bits.

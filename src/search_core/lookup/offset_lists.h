@@ -8,9 +8,9 @@
 #include <span>
 #include <vector>
 
+#include "search_core/engine/locations.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
 

@@ -1,3 +1,5 @@
+// Looks up sixteen words at a time. Reads in a genome (quorln) gain nothing over AVX2 that could be
+// measured.
 #include "search_core/lookup/packed_words.h"
 
 #ifdef __x86_64__

@@ -1,3 +1,5 @@
+// Tests sixteen words at a time. Some hundred reads are found in a genome (quorln) in 8 % less
+// time.
 #include "search_core/lookup/possible_words.h"
 
 #ifdef __x86_64__

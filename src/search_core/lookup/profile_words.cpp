@@ -67,6 +67,8 @@ void StretchRows::read(const ProfileFileView& profiles, const ProfileStretch& st
   }
 }
 
+// The same source in wider registers saves searches in profile databases (qdomain) 5 % of their
+// time.
 #ifdef __x86_64__
 __attribute__((target("avx512f,avx512bw,avx512vl"))) void StretchRows::shorten_avx512(
     const ScoreRows& from, std::span<Row> to) {

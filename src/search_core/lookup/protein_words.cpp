@@ -4,10 +4,10 @@
 #include <type_traits>
 
 #include "search_core/engine/instructions.h"
+#include "search_core/engine/locations.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/neighbour_words.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
 namespace {

@@ -4,7 +4,7 @@
 #include <array>
 #include <vector>
 
-#include "search_core/mask/filter_options.h"
+#include "search_core/engine/filter_options.h"
 
 namespace quorl {
 namespace {

@@ -6,8 +6,8 @@
 #include <numbers>
 #include <optional>
 
+#include "search_core/engine/locations.h"
 #include "search_core/engine/memory.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
 namespace {

@@ -2,15 +2,13 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
+#include "search_core/engine/locations.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/extend/hits/diagonals.h"
-#include "search_core/lookup/lookup_table.h"
-#include "search_core/mask/mask_locations.h"
 #include "search_core/pattern/match.h"
 #include "search_core/stats/residue_freqs.h"
 #include "search_core/stats/score_block.h"
@@ -84,48 +82,6 @@ int16_t SPHIPatternSearchBlkNew(const char* pattern, bool is_nucleotide, const Q
 SPHIPatternSearchBlk* SPHIPatternSearchBlkFree(SPHIPatternSearchBlk* pattern_blk) {
   delete pattern_blk;
   return nullptr;
-}
-
-int16_t PHIQuorlWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* /*query*/,
-                           const QuorlQueryInfo* /*query_info*/, const LookupTableWrap* lookup_wrap,
-                           ScoreRows /*matrix*/, const QuorlInitialWordParameters* /*word_params*/,
-                           QuorlExtendWord* /*word_state*/, QuorlWordHit* /*offset_pairs*/,
-                           int32_t /*max_hits*/, QuorlInitHitList* init_hits,
-                           QuorlUngappedStats* ungapped_stats) {
-  std::vector<PatternHit> hits;
-  FindPatternHits(hits, subject->sequence, subject->length, lookup_wrap->kind == eNaPatternTable,
-                  lookup_table<SPHIPatternSearchBlk>(lookup_wrap));
-  for (const PatternHit& hit : hits) {
-    QUORL_SaveInitialHit(init_hits, hit.start, hit.end, std::nullopt);
-  }
-  Quorl_UngappedStatsUpdate(ungapped_stats, static_cast<int32_t>(hits.size()), 0, 0);
-  return 0;
-}
-
-// ---- Occurrences in the query
-
-SPHIQueryInfo* SPHIQueryInfoNew() {
-  auto* info = core_new<SPHIQueryInfo>();
-  info->capacity = 8;
-  info->occurrences = core_array<SPHIPatternInfo>(static_cast<size_t>(info->capacity));
-  return info;
-}
-
-SPHIQueryInfo* SPHIQueryInfoFree(SPHIQueryInfo* info) {
-  if (!info) return nullptr;
-  std::free(info->occurrences);
-  std::free(info->pattern);
-  std::free(info);
-  return nullptr;
-}
-
-SPHIQueryInfo* SPHIQueryInfoCopy(const SPHIQueryInfo* info) {
-  SPHIQueryInfo* copy = core_copy(info, 1);
-  if (!copy) return nullptr;
-  copy->pattern = core_text(info->pattern);
-  copy->occurrences = core_copy(info->occurrences, static_cast<size_t>(info->count));
-  copy->capacity = info->count;
-  return copy;
 }
 
 int32_t PHIGetPatternOccurrences(const SPHIPatternSearchBlk* pattern_blk,

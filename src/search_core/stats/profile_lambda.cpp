@@ -71,6 +71,8 @@ size_t letters_of(const ScoreRows& profile) {
   return range;
 }
 
+// The forms in this file are the same source in wider registers. They save searches in profile
+// databases (qdomain) a third of their time.
 #ifdef __x86_64__
 __attribute__((target("avx512f,avx512bw,avx512vl"))) ScoreRange score_range_avx512(
     const ScoreRows& profile, int32_t length) {
@@ -85,9 +87,7 @@ constexpr auto score_range_avx512 = score_range, score_range_avx2 = score_range;
 #endif
 
 ScoreRange find_score_range(const ProfileAndQuery& pair) {
-  const auto find = usable_instructions >= Instructions::kAvx512 ? score_range_avx512
-                    : usable_instructions >= Instructions::kAvx2 ? score_range_avx2
-                                                                 : score_range;
+  const auto find = best_form(score_range, score_range_avx2, score_range_avx512);
   return find(pair.profile, pair.profile_length);
 }
 
@@ -161,8 +161,7 @@ struct Distribution {
     double* const of_score = probabilities.data() - range.lowest;
     const auto of_amino_acids = shares.of_amino_acids();
     if (range.has_amino_acids && of_amino_acids) {
-      const auto add =
-          usable_instructions >= Instructions::kAvx512 ? add_shares_avx512 : add_shares;
+      const auto add = best_form(add_shares, add_shares, add_shares_avx512);
       add(pair, *of_amino_acids, of_score);
     } else {
       for (int32_t i = 0; i < pair.profile_length; ++i) {
@@ -267,9 +266,7 @@ void find_lambdas(std::span<const ProfileAndQuery> pairs, double initial_lambda,
     distributions.pop_back();
   }
 
-  const auto evaluate_all = usable_instructions >= Instructions::kAvx512 ? evaluate_avx512
-                            : usable_instructions >= Instructions::kAvx2 ? evaluate_avx2
-                                                                         : evaluate;
+  const auto evaluate_all = best_form(evaluate, evaluate_avx2, evaluate_avx512);
   const SideBySide scores(distributions);
   for (size_t rest = roots.size(); rest > 0;) {
     Numbers places = {}, values, slopes;

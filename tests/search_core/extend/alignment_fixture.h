@@ -9,7 +9,6 @@
 #include <random>
 #include <vector>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/greedy/align.h"
@@ -17,6 +16,7 @@
 #include "search_core/hsp/interval_tree.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/matrix_fill.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 #include "tests/search_core/exhaustive_score.h"
 

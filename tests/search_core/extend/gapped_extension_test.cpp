@@ -32,10 +32,8 @@ class GappedExtensionTest : public testing::AlignmentTest {
     subject_blk.length = static_cast<int32_t>(subject.size()) - 1;
     hit_params.cutoff_min = cutoffs.cutoff_score;
     list = Quorl_HSPListFree(list);
-    EXPECT_EQ(
-        QUORL_GetGappedScore(kQuorlp, &query_blk, info, &subject_blk, workspace, &score_params,
-                             &ext_params, &hit_params, &hits, &list, &stats, nullptr),
-        0);
+    const SearchStage stage{kQuorlp, &query_blk, info, &score_params, &ext_params, &hit_params};
+    EXPECT_EQ(QUORL_GetGappedScore(stage, &subject_blk, workspace, &hits, &list, &stats), 0);
   }
 
   // Sets the cutoff to what the hits give with gaps everywhere, for a restricted pass.

@@ -37,17 +37,15 @@ TEST_F(SmithWatermanTest, ScoresAndAlignmentsAreThoseOfAllLocalAlignments) {
     subject_blk.length = static_cast<int32_t>(subject.size());
     Quorl_HSPList* list = nullptr;
     cutoffs.cutoff_score = 1;
-    QUORL_SmithWatermanGetGappedScore(kQuorlp, &query_blk, info, &subject_blk, workspace,
-                                      &score_params, &ext_params, &hit_params, &no_hits, &list,
-                                      nullptr, nullptr);
+    const SearchStage stage{kQuorlp, &query_blk, info, &score_params, &ext_params, &hit_params};
+    QUORL_SmithWatermanGetGappedScore(stage, &subject_blk, workspace, &no_hits, &list, nullptr);
     ASSERT_EQ(list->hsp_count, expected > 0 ? 1 : 0);
     if (expected > 0) {
       EXPECT_EQ(list->hsps[0]->score, expected);
       const Quorl_HSP found = *list->hsps[0];
       Quorl_HSPList* all = Quorl_HSPListNew(0);
-      SmithWatermanScoreWithTraceback(kQuorlp, query.data(), query_blk.length, subject.data(),
-                                      subject_blk.length, &found, all, &score_params, &hit_params,
-                                      workspace, 0, std::max(expected / 2, 1));
+      SmithWatermanScoreWithTraceback(stage, query, subject, found, std::max(expected / 2, 1),
+                                      workspace, all);
       Quorl_HSPListSortByScore(all);
       ASSERT_GT(all->hsp_count, 0);
       EXPECT_EQ(all->hsps[0]->score, expected);

@@ -88,7 +88,9 @@ TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
         b[static_cast<size_t>(random(0, b_length + 1))] = kFenceCode;
       }
       XDropResult fast{};
-      if (!xdrop_align_avx2(problem, mode, &memory, &fast)) GTEST_SKIP() << "no such processor";
+      if (!xdrop_align_in_vectors(problem, mode, &memory, &fast)) {
+        GTEST_SKIP() << "no such processor";
+      }
       const XDropResult plain = xdrop_align_plain(problem, mode, &other);
       ASSERT_EQ(fast.fence_hit, plain.fence_hit);
       if (plain.fence_hit) continue;

@@ -8,9 +8,9 @@
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/options.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/hit_list.h"
-#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 #include "tests/search_core/hsp/hsp_fixture.h"
 

@@ -6,12 +6,12 @@
 #include <random>
 
 #include "search_core/engine/containers.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/hsp/edit_script.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/matrix_fill.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 #include "tests/search_core/hsp/hsp_fixture.h"
 

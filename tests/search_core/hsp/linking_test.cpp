@@ -5,10 +5,10 @@
 #include <cmath>
 #include <random>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/chain_search.h"
 #include "search_core/stats/evalues.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 #include "tests/search_core/hsp/hsp_fixture.h"
 

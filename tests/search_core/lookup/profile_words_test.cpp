@@ -48,8 +48,9 @@ WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int
   for (size_t i = 0; i < stretches.size(); ++i) {
     words.select(i);
     QuorlInitHitListReset(hits);
-    QuorlRPSWordFinder(&subject, nullptr, nullptr, &of_stretch, {}, &params, extend_word, nullptr,
-                       0, hits, &outcome.stats);
+    QuorlRPSWordFinder(
+        {.lookup_wrap = &of_stretch, .word_params = &params, .extend_word = extend_word}, &subject,
+        hits, &outcome.stats);
     for (QuorlInitialHit& hit : hits->hits) {
       hit.query_offset += stretches[i].run_up;
       hit.ungapped->query_start += stretches[i].run_up;

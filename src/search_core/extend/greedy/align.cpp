@@ -4,11 +4,11 @@
 #include <utility>
 #include <vector>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/greedy/affine.h"
 #include "search_core/extend/greedy/linear.h"
 #include "search_core/extend/greedy/pair.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
@@ -50,64 +50,59 @@ GreedyPart search(const Pair& pair, const GreedyCosts& costs, bool affine, int32
 
 // Only with an edit block an alignment may have more differences than one search.
 template <class Pair>
-int32_t align(const Pair& pair, const GreedyCosts& costs, bool affine, int32_t* extent1,
-              int32_t* extent2, QuorlGreedyAlignMem* memory, GapPrelimEditBlock* edit_block,
-              GreedySeed* seed) {
-  GreedyPart part = search(pair, costs, affine, extent1, extent2, memory, edit_block, seed);
-  int32_t result = part.result;
+GreedyHalf align(const Pair& pair, const GreedyCosts& costs, bool affine,
+                 QuorlGreedyAlignMem* memory, GapPrelimEditBlock* edit_block) {
+  GreedyHalf whole;
+  GreedyPart part =
+      search(pair, costs, affine, &whole.extent1, &whole.extent2, memory, edit_block, &whole.seed);
+  whole.result = part.result;
   std::vector<GapPrelimEditBlock> before;  // the runs of the last part come first
   while (part.goes_on && !pair.is_cut_off()) {
     before.push_back(std::exchange(*edit_block, {}));
     int32_t further1, further2;
     GreedySeed later;
-    part = search(pair.from(*extent1, *extent2), costs, affine, &further1, &further2, memory,
-                  edit_block, &later);
-    if (later.length > seed->length) {
-      *seed = {*extent1 + later.start1, *extent2 + later.start2, later.length};
+    part = search(pair.from(whole.extent1, whole.extent2), costs, affine, &further1, &further2,
+                  memory, edit_block, &later);
+    if (later.length > whole.seed.length) {
+      whole.seed = {whole.extent1 + later.start1, whole.extent2 + later.start2, later.length};
     }
-    result += part.result;
-    *extent1 += further1;
-    *extent2 += further2;
+    whole.result += part.result;
+    whole.extent1 += further1;
+    whole.extent2 += further2;
   }
   memory->is_joined |= !before.empty();
   for (; !before.empty(); before.pop_back()) GapPrelimEditBlockAppend(edit_block, &before.back());
-  return result;
+  return whole;
 }
 
 }  // namespace
 
-int32_t QUORL_AffineGreedyAlign(const uint8_t* seq1, int32_t len1, const uint8_t* seq2,
-                                int32_t len2, bool reverse, int32_t xdrop, int32_t match_cost,
-                                int32_t mismatch_cost, int32_t gap_open, int32_t gap_extend,
-                                int32_t* extent1, int32_t* extent2, QuorlGreedyAlignMem* memory,
-                                GapPrelimEditBlock* edit_block, int32_t remainder, bool* fence_hit,
-                                GreedySeed* seed) {
-  const bool affine = gap_open != 0 || gap_extend != 0;
-  const int32_t factor = match_cost % 2 == 1 ? 2 : 1;  // so that half a match is a whole number
+GreedyHalf QUORL_AffineGreedyAlign(const GreedyProblem& problem, QuorlGreedyAlignMem* memory,
+                                   GapPrelimEditBlock* edit_block, bool* fence_hit) {
+  const bool affine = problem.gap_open != 0 || problem.gap_extend != 0;
+  const int32_t match = problem.match_cost, mismatch = problem.mismatch_cost;
+  const int32_t factor = match % 2 == 1 ? 2 : 1;  // so that half a match is a whole number
   const auto gap_cost = [&](int32_t cost) {
-    return factor * affordable_gap_cost(cost, match_cost + mismatch_cost, xdrop);
+    return factor * affordable_gap_cost(cost, match + mismatch, problem.xdrop);
   };
-  const GreedyCosts costs{factor * match_cost, factor * mismatch_cost, gap_cost(gap_open),
-                          gap_cost(gap_extend), factor * xdrop};
+  const GreedyCosts costs{factor * match, factor * mismatch, gap_cost(problem.gap_open),
+                          gap_cost(problem.gap_extend), factor * problem.xdrop};
   const auto run = [&]<bool kReverse, bool kPacked>() {
-    const SequencePair<kReverse, kPacked> pair{seq1, len1, seq2, len2, remainder, fence_hit};
-    return align(pair, costs, affine, extent1, extent2, memory, edit_block, seed);
+    const SequencePair<kReverse, kPacked> pair{problem.seq1, problem.len1,      problem.seq2,
+                                               problem.len2, problem.remainder, fence_hit};
+    return align(pair, costs, affine, memory, edit_block);
   };
-  const bool packed = remainder != kGreedyUnpacked;
-  if (reverse) {
+  const bool packed = problem.remainder != kGreedyUnpacked;
+  if (problem.reverse) {
     return packed ? run.template operator()<true, true>() : run.template operator()<true, false>();
   }
   return packed ? run.template operator()<false, true>() : run.template operator()<false, false>();
 }
 
-int32_t QUORL_GreedyAlign(const uint8_t* seq1, int32_t len1, const uint8_t* seq2, int32_t len2,
-                          bool reverse, int32_t xdrop, int32_t match_cost, int32_t mismatch_cost,
-                          int32_t* extent1, int32_t* extent2, QuorlGreedyAlignMem* memory,
-                          GapPrelimEditBlock* edit_block, int32_t remainder, bool* fence_hit,
-                          GreedySeed* seed) {
-  return QUORL_AffineGreedyAlign(seq1, len1, seq2, len2, reverse, xdrop, match_cost, mismatch_cost,
-                                 0, 0, extent1, extent2, memory, edit_block, remainder, fence_hit,
-                                 seed);
+GreedyHalf QUORL_GreedyAlign(GreedyProblem problem, QuorlGreedyAlignMem* memory,
+                             GapPrelimEditBlock* edit_block, bool* fence_hit) {
+  problem.gap_open = problem.gap_extend = 0;
+  return QUORL_AffineGreedyAlign(problem, memory, edit_block, fence_hit);
 }
 
 int16_t QUORL_GreedyGappedAlignment(const uint8_t* query, const uint8_t* subject,
@@ -127,41 +122,40 @@ int16_t QUORL_GreedyGappedAlignment(const uint8_t* query, const uint8_t* subject
   }
   const int32_t reward = score_params->reward;
   const int32_t penalty = score_params->penalty;
-  struct Half {
-    int32_t result;
-    int32_t query_extent;
-    int32_t subject_extent;
-    GreedySeed seed;
-  };
-  const auto extend = [&](const uint8_t* from, int32_t from_length, const uint8_t* to,
-                          int32_t to_length, bool reverse, int32_t remainder,
-                          GapPrelimEditBlock* edit_block) {
-    Half half;
-    half.result = QUORL_AffineGreedyAlign(
-        from, from_length, to, to_length, reverse, gap_align->gap_x_dropoff, reward, -penalty,
-        score_params->gap_open, score_params->gap_extend, &half.query_extent, &half.subject_extent,
-        gap_align->greedy_mem, edit_block, remainder, fence_hit, &half.seed);
-    return half;
-  };
-  const Half right =
-      extend(query + q, query_length - q, subject + (subject_packed ? s / 4 : s),
-             subject_length - s, false, subject_packed ? s % 4 : kGreedyUnpacked, right_block);
-  const Half left =
-      extend(query, q, subject, s, true, subject_packed ? 0 : kGreedyUnpacked, left_block);
+  GreedyProblem problem{.seq1 = query + q,
+                        .len1 = query_length - q,
+                        .seq2 = subject + (subject_packed ? s / 4 : s),
+                        .len2 = subject_length - s,
+                        .reverse = false,
+                        .remainder = subject_packed ? s % 4 : kGreedyUnpacked,
+                        .xdrop = gap_align->gap_x_dropoff,
+                        .match_cost = reward,
+                        .mismatch_cost = -penalty,
+                        .gap_open = score_params->gap_open,
+                        .gap_extend = score_params->gap_extend};
+  const GreedyHalf right =
+      QUORL_AffineGreedyAlign(problem, gap_align->greedy_mem, right_block, fence_hit);
+  problem.seq1 = query;
+  problem.len1 = q;
+  problem.seq2 = subject;
+  problem.len2 = s;
+  problem.reverse = true;
+  problem.remainder = subject_packed ? 0 : kGreedyUnpacked;
+  const GreedyHalf left =
+      QUORL_AffineGreedyAlign(problem, gap_align->greedy_mem, left_block, fence_hit);
 
   int32_t score = left.result + right.result;
   if (score_params->gap_open == 0 && score_params->gap_extend == 0) {
-    const int32_t letters =
-        left.query_extent + left.subject_extent + right.query_extent + right.subject_extent;
+    const int32_t letters = left.extent1 + left.extent2 + right.extent1 + right.extent2;
     score = reward * letters / 2 - (reward - penalty) * score;
   } else if (reward % 2 == 1) {
     score /= 2;
   }
   gap_align->score = score;
-  gap_align->query_start = q - left.query_extent;
-  gap_align->subject_start = s - left.subject_extent;
-  gap_align->query_stop = q + right.query_extent;
-  gap_align->subject_stop = s + right.subject_extent;
+  gap_align->query_start = q - left.extent1;
+  gap_align->subject_start = s - left.extent2;
+  gap_align->query_stop = q + right.extent1;
+  gap_align->subject_stop = s + right.extent2;
   gap_align->greedy_query_seed = q;
   gap_align->greedy_subject_seed = s;
   if (with_traceback) {

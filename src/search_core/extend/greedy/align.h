@@ -36,20 +36,32 @@ struct GreedySeed {
 // first byte that it starts with, 0 to 3.
 inline constexpr int32_t kGreedyUnpacked = 4;
 
-// One direction from the start of both sequences, or backward from their ends with `reverse`. Costs
-// are positive. The first form, without gap costs of their own, gives the number of differences;
-// the second the best score, or with both gap costs 0 what the first gives.
-int32_t QUORL_GreedyAlign(const uint8_t* seq1, int32_t len1, const uint8_t* seq2, int32_t len2,
-                          bool reverse, int32_t xdrop, int32_t match_cost, int32_t mismatch_cost,
-                          int32_t* extent1, int32_t* extent2, QuorlGreedyAlignMem* memory,
-                          GapPrelimEditBlock* edit_block, int32_t remainder, bool* fence_hit,
-                          GreedySeed* seed);
-int32_t QUORL_AffineGreedyAlign(const uint8_t* seq1, int32_t len1, const uint8_t* seq2,
-                                int32_t len2, bool reverse, int32_t xdrop, int32_t match_cost,
-                                int32_t mismatch_cost, int32_t gap_open, int32_t gap_extend,
-                                int32_t* extent1, int32_t* extent2, QuorlGreedyAlignMem* memory,
-                                GapPrelimEditBlock* edit_block, int32_t remainder, bool* fence_hit,
-                                GreedySeed* seed);
+// An alignment in one direction from the start of both sequences, or backward from their ends.
+struct GreedyProblem {
+  const uint8_t* seq1;
+  int32_t len1;
+  const uint8_t* seq2;
+  int32_t len2;
+  bool reverse;
+  int32_t remainder;
+  int32_t xdrop;
+  int32_t match_cost, mismatch_cost;  // positive, like all costs
+  int32_t gap_open, gap_extend;
+};
+
+struct GreedyHalf {
+  int32_t result;
+  int32_t extent1, extent2;  // how many letters are aligned
+  GreedySeed seed;
+};
+
+// The first form, without gap costs of their own, gives the number of differences as its result;
+// the second the best score, or with both gap costs 0 what the first gives. The edit block may be
+// null.
+GreedyHalf QUORL_GreedyAlign(GreedyProblem problem, QuorlGreedyAlignMem* memory,
+                             GapPrelimEditBlock* edit_block, bool* fence_hit);
+GreedyHalf QUORL_AffineGreedyAlign(const GreedyProblem& problem, QuorlGreedyAlignMem* memory,
+                                   GapPrelimEditBlock* edit_block, bool* fence_hit);
 
 // Both directions from (q, s). The result is in the workspace.
 int16_t QUORL_GreedyGappedAlignment(const uint8_t* query, const uint8_t* subject,

@@ -1,3 +1,5 @@
+// Follows eight diagonals at a time. Greedy searches of reads in a genome (qgreedy) take a quarter
+// less time.
 #include "search_core/extend/greedy/runs.h"
 
 #ifdef __x86_64__

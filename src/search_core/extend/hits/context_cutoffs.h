@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/hits/diagonals.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

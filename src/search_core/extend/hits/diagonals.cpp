@@ -4,7 +4,7 @@
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 namespace {

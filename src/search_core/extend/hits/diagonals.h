@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "search_core/lookup/listed_flanks.h"
@@ -15,7 +16,7 @@
 namespace quorl {
 
 class FlankScores;                  // extend/indexed_words.h
-struct QuorlInitialWordParameters;  // engine/parameters.h
+struct QuorlInitialWordParameters;  // stats/parameters.h
 struct QuorlQueryInfo;              // engine/sequence_block.h
 struct QuorlUngappedStats;          // engine/messages.h
 
@@ -157,16 +158,21 @@ int16_t Quorl_ExtendWordExit(QuorlExtendWord* extend_word, int32_t subject_lengt
 
 // ---- The form of every word finder
 
+// What it looks with.
+struct WordFinderInput {
+  const QuorlSequenceBlk* query = nullptr;
+  const QuorlQueryInfo* query_info = nullptr;
+  const LookupTableWrap* lookup_wrap = nullptr;
+  ScoreRows matrix = {};
+  const QuorlInitialWordParameters* word_params = nullptr;
+  QuorlExtendWord* extend_word = nullptr;     // of this thread
+  std::span<QuorlWordHit> offset_pairs = {};  // room for as many as GetOffsetArraySize tells
+};
+
 // Finds the initial hits of one subject, sorted by score, and adds to the statistics (which may be
-// null). `matrix` holds the score rows; `offset_pairs` has room for `max_hits` word hits, as many
-// as GetOffsetArraySize tells. Returns 0.
-using WordFinderRoutine = int16_t (*)(const QuorlSequenceBlk* subject,
-                                      const QuorlSequenceBlk* query,
-                                      const QuorlQueryInfo* query_info,
-                                      const LookupTableWrap* lookup_wrap, ScoreRows matrix,
-                                      const QuorlInitialWordParameters* word_params,
-                                      QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                                      int32_t max_hits, QuorlInitHitList* init_hits,
+// null). Returns 0.
+using WordFinderRoutine = int16_t (*)(const WordFinderInput& input, const QuorlSequenceBlk* subject,
+                                      QuorlInitHitList* init_hits,
                                       QuorlUngappedStats* ungapped_stats);
 
 }  // namespace quorl

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <span>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/extend/hits/context_cutoffs.h"
 #include "search_core/extend/hits/diagonals.h"
 #include "search_core/extend/hits/protein_extender.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

@@ -4,19 +4,18 @@
 #include <unordered_map>
 
 #include "search_core/engine/messages.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/hits/context_cutoffs.h"
 #include "search_core/extend/hits/nucleotide_hits.h"
 #include "search_core/lookup/nucleotide_words.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
-int16_t QG_IndexedWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                             const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                             ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                             QuorlExtendWord* extend_word, QuorlWordHit*, int32_t,
+int16_t QG_IndexedWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* subject,
                              QuorlInitHitList* init_hits, QuorlUngappedStats*) {
+  const auto& [query, query_info, lookup_wrap, matrix, word_params, extend_word, offset_pairs] =
+      input;
   const auto word_size = static_cast<int32_t>(lookup_wrap->indexed_db_callback(
       lookup_wrap->lut, subject->ordinal_id, subject->chunk_index, init_hits));
   if (!word_params->ungapped_extension) return 0;

@@ -5,11 +5,7 @@
 
 namespace quorl {
 
-int16_t QG_IndexedWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                             const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                             ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                             QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                             int32_t max_hits, QuorlInitHitList* init_hits,
-                             QuorlUngappedStats* ungapped_stats);
+int16_t QG_IndexedWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* subject,
+                             QuorlInitHitList* init_hits, QuorlUngappedStats* ungapped_stats);
 
 }  // namespace quorl

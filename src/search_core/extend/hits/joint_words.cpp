@@ -2,8 +2,8 @@
 
 #include <new>
 
+#include "search_core/engine/locations.h"
 #include "search_core/extend/hits/protein_hits.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
 
@@ -61,9 +61,9 @@ JointWordFinder::JointWordFinder(const JointWords& words,
 
 void JointWordFinder::find(const QuorlSequenceBlk* subject, QuorlUngappedStats* stats) {
   QuorlInitHitListReset(&hits_);
-  QuorlAaWordFinder(subject, &words_.query(), &words_.query_info(), words_.table(), matrix_,
-                    &parameters_, diagonals_.get(), buffer_.data(),
-                    static_cast<int32_t>(buffer_.size()), &hits_, stats);
+  QuorlAaWordFinder({&words_.query(), &words_.query_info(), words_.table(), matrix_, &parameters_,
+                     diagonals_.get(), buffer_},
+                    subject, &hits_, stats);
 }
 
 void JointWordFinder::get_hits(size_t part, QuorlInitHitList* hits) const {

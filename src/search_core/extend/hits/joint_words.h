@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "runtime/record.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/hits/diagonals.h"
 #include "search_core/lookup/lookup_table.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

@@ -8,11 +8,18 @@
 
 namespace quorl {
 
+struct NucleotideHits;
+
+// Verifies the hits and saves what is extended; returns how many initial hits that gave.
+using NaExtendRoutine = int32_t (*)(NucleotideHits* finder, const QuorlWordHit* offset_pairs,
+                                    int32_t count);
+
 // The search of one subject for initial hits.
 struct NucleotideHits {
   NucleotideExtender extender;
   BaseExtender exact_extender;
   const NucleotideTable& table;
+  NaExtendRoutine extend_routine;
   int32_t word_length;  // of a match; for discontiguous words the template's length
   const QuorlInitialWordParameters* word_params;
   ContextCutoffs cutoffs;

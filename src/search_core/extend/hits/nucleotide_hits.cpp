@@ -11,7 +11,6 @@
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/hits/indexed_words.h"
 #include "search_core/extend/hits/nucleotide_finder.h"
@@ -19,6 +18,7 @@
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"
 #include "search_core/lookup/possible_words.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
@@ -533,7 +533,7 @@ class SharedSearch {
       QuorlWordHit* const words = finder.kept;
       const int32_t count =
           scan_(finder, stretch->last, {words, end}, &stretch->next, &stretch->found);
-      finder.table.extend_routine(&finder, words, count);
+      finder.extend_routine(&finder, words, count);
     }
     stretch->hits = {stretch->hits.data(), finder.kept};
   }
@@ -626,38 +626,41 @@ void scan_regions(NucleotideHits* finder, const LookupTableWrap* lookup_wrap,
     finder->range_end = region.end;
     for (int32_t next = region.first_word; next <= region.last_word;) {
       const int32_t count = scan(*finder, region.last_word, room, &next, found);
-      *extended += finder->table.extend_routine(finder, room.data(), count);
+      *extended += finder->extend_routine(finder, room.data(), count);
     }
   });
   if (shared) shared->finish(found, extended);
 }
 
-}  // namespace
-
-void QuorlChooseNaExtend(LookupTableWrap* lookup_wrap) {
-  NucleotideTable& table = nucleotide_table(lookup_wrap);
+NaExtendRoutine QuorlChooseNaExtend(const LookupTableWrap* lookup_wrap) {
+  const NucleotideTable& table = nucleotide_table(lookup_wrap);
   const bool whole_words = table.table_word_length == table.word_length ||
                            (lookup_wrap->kind == eLargeWordNaTable &&
                             lookup_table<QuorlQGLookupTable>(lookup_wrap)->discontiguous);
-  table.extend_routine = whole_words ? &s_QuorlNaExtendDirect : &s_QuorlNaExtend;
+  return whole_words ? &s_QuorlNaExtendDirect : &s_QuorlNaExtend;
 }
 
-int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                          const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                          ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                          QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                          int32_t max_hits, QuorlInitHitList* init_hits,
-                          QuorlUngappedStats* ungapped_stats) {
+}  // namespace
+
+int16_t QuorlNaWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* subject,
+                          QuorlInitHitList* init_hits, QuorlUngappedStats* ungapped_stats) {
+  const auto& [query, query_info, lookup_wrap, matrix, word_params, extend_word, offset_pairs] =
+      input;
   const NucleotideTable& table = nucleotide_table(lookup_wrap);
   const PackedBases packed = {subject->sequence, subject->length};
   const NucleotideExtender extender = {query->sequence, table.packed_query.bases(), packed, matrix,
                                        word_params->packed_score_table};
-  NucleotideHits finder = {
-      extender,    {extender, table.packed_query.ambiguous()},
-      table,       table.word_length,
-      word_params, ContextCutoffs(query_info, word_params, &extend_word->context_index),
-      extend_word, init_hits,
-      0,           subject->length};
+  NucleotideHits finder = {extender,
+                           {extender, table.packed_query.ambiguous()},
+                           table,
+                           QuorlChooseNaExtend(lookup_wrap),
+                           table.word_length,
+                           word_params,
+                           ContextCutoffs(query_info, word_params, &extend_word->context_index),
+                           extend_word,
+                           init_hits,
+                           0,
+                           subject->length};
   int32_t table_word_length = table.table_word_length;
   if (lookup_wrap->kind == eLargeWordNaTable) {
     const auto& large = *lookup_table<QuorlQGLookupTable>(lookup_wrap);
@@ -670,8 +673,7 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
   } else {
     finder.flank_scores = flank_scores_of(finder, *query_info);
     finder.possible_flanks = possible_flanks_of(finder, lookup_wrap);
-    scan_regions(&finder, lookup_wrap, subject, table_word_length, {offset_pairs, size_t(max_hits)},
-                 &found, &extended);
+    scan_regions(&finder, lookup_wrap, subject, table_word_length, offset_pairs, &found, &extended);
   }
   Quorl_ExtendWordExit(extend_word, subject->length);
   Quorl_UngappedStatsUpdate(ungapped_stats, found, extended,

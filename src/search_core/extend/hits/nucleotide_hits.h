@@ -8,15 +8,8 @@
 
 namespace quorl {
 
-int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                          const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                          ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                          QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                          int32_t max_hits, QuorlInitHitList* init_hits,
-                          QuorlUngappedStats* ungapped_stats);
-
-// Chooses the extension routine of a complete table; LookupTableWrapInit does it.
-void QuorlChooseNaExtend(LookupTableWrap* lookup_wrap);
+int16_t QuorlNaWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* subject,
+                          QuorlInitHitList* init_hits, QuorlUngappedStats* ungapped_stats);
 
 // Ungapped extension on the packed subject, around a word of the query.
 struct NucleotideExtender {

@@ -5,11 +5,11 @@
 #include <cstdint>
 #include <span>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/hits/context_cutoffs.h"
 #include "search_core/extend/hits/hit_finder.h"
 #include "search_core/lookup/profile_words.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

@@ -7,12 +7,12 @@
 
 #include "search_core/engine/instructions.h"
 #include "search_core/engine/messages.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/hits/profile_finder.h"
 #include "search_core/extend/hits/waiting_hits.h"
 #include "search_core/lookup/profile_words.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 namespace {
@@ -64,12 +64,9 @@ void find_hits(const QuorlSequenceBlk& query, ProfileWords* words, ProfileHitFin
 
 }  // namespace
 
-int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk*,
-                           const QuorlQueryInfo*, const LookupTableWrap* lookup_wrap, ScoreRows,
-                           const QuorlInitialWordParameters* word_params,
-                           QuorlExtendWord* extend_word, QuorlWordHit*, int32_t,
+int16_t QuorlRPSWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* subject,
                            QuorlInitHitList* init_hits, QuorlUngappedStats* stats) {
-  auto& words = *lookup_table<ProfileWords>(lookup_wrap);
+  auto& words = *lookup_table<ProfileWords>(input.lookup_wrap);
   const ProfileStretch& stretch = words.stretch();
   const int32_t word_length = words.table().wordsize;
   const int32_t begin = stretch.begin - stretch.run_up;  // from where positions count
@@ -78,8 +75,8 @@ int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceB
   const ProfileRowScores scores = {words.rows().data(), words.rows().highest()};
   ProfileHitFinder finder(
       {scores, subject->sequence, subject->length, stretch.length(), word_length},
-      StretchCutoffs(cutoffs_of(*subject, *word_params), begin), extend_word->diag_table.get(),
-      init_hits);
+      StretchCutoffs(cutoffs_of(*subject, *input.word_params), begin),
+      input.extend_word->diag_table.get(), init_hits);
   finder.first_counted = begin;
   if (words.has_short_hits()) {
     find_hits<uint16_t>(*subject, &words, &finder);
@@ -88,7 +85,7 @@ int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceB
   }
 
   Quorl_InitHitListSortByScore(init_hits);
-  Quorl_ExtendWordExit(extend_word, subject->length);
+  Quorl_ExtendWordExit(input.extend_word, subject->length);
   if (stats) {
     if (stretch.begin == 0) stats->lookup_hits += words.count_hits(*subject);  // in all stretches
     stats->extensions += finder.counts.extended;

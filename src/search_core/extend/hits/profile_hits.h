@@ -8,11 +8,7 @@ namespace quorl {
 
 // Searches one stretch of the profiles: the table of the wrapper is a ProfileWords. Positions count
 // from the stretch's run-up on. The diagonals must have room for the stretch.
-int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                           const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                           ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                           QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                           int32_t max_hits, QuorlInitHitList* init_hits,
-                           QuorlUngappedStats* ungapped_stats);
+int16_t QuorlRPSWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* subject,
+                           QuorlInitHitList* init_hits, QuorlUngappedStats* ungapped_stats);
 
 }  // namespace quorl

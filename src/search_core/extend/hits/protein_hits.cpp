@@ -5,13 +5,13 @@
 #include <span>
 
 #include "search_core/engine/messages.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/hits/hit_finder.h"
 #include "search_core/extend/hits/many_hits.h"
 #include "search_core/extend/hits/protein_stretches.h"
 #include "search_core/lookup/compressed_words.h"
 #include "search_core/lookup/protein_words.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 namespace {
@@ -43,12 +43,9 @@ ProteinTable protein_table(const LookupTableWrap* lookup_wrap) {
 
 }  // namespace
 
-int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                          const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                          ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                          QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                          int32_t max_hits, QuorlInitHitList* init_hits,
-                          QuorlUngappedStats* ungapped_stats) {
+int16_t QuorlAaWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* subject,
+                          QuorlInitHitList* init_hits, QuorlUngappedStats* ungapped_stats) {
+  const auto& [query, query_info, lookup_wrap, matrix, word_params, extend_word, buffer] = input;
   const ProteinTable table = protein_table(lookup_wrap);
   const auto find_with = [&](auto scores, const QuorlSequenceBlk& part, QuorlExtendWord* diagonals,
                              std::span<QuorlWordHit> buffer, QuorlInitHitList* hits) {
@@ -71,7 +68,6 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
     return table.by_position ? find_with(PositionScores{matrix}, arguments...)
                              : find_with(LetterScores{matrix.first, query->sequence}, arguments...);
   };
-  const std::span buffer(offset_pairs, static_cast<size_t>(max_hits));
   WordHitCounts counts;
   if (can_share_stretches(*subject, *extend_word)) {
     const auto new_diagonals = [&] {
@@ -89,11 +85,9 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
   return 0;
 }
 
-bool find_hits_in_row(const QuorlSequenceBlk& row, const QuorlSequenceBlk* query,
-                      const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                      ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                      QuorlExtendWord* extend_word, QuorlInitHitList* init_hits,
-                      WordHitCounts* counts) {
+bool find_hits_in_row(const WordFinderInput& input, const QuorlSequenceBlk& row,
+                      QuorlInitHitList* init_hits, WordHitCounts* counts) {
+  const auto& [query, query_info, lookup_wrap, matrix, word_params, extend_word, buffer] = input;
   const ProteinTable table = protein_table(lookup_wrap);
   const ContextCutoffs cutoffs(query_info, word_params, &extend_word->context_index);
   // With a larger X-drop extensions would get past a sentinel.

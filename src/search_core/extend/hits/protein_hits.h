@@ -10,19 +10,12 @@ namespace quorl {
 
 // For the protein and the compressed-alphabet tables. Scores come from the lookup table, which was
 // built with them.
-int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                          const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                          ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                          QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                          int32_t max_hits, QuorlInitHitList* init_hits,
-                          QuorlUngappedStats* ungapped_stats);
+int16_t QuorlAaWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* subject,
+                          QuorlInitHitList* init_hits, QuorlUngappedStats* ungapped_stats);
 
 // The same for a row of subjects with sentinels between them, which are its ranges. False, with
 // nothing done, where it is as fast to search one after the other.
-bool find_hits_in_row(const QuorlSequenceBlk& row, const QuorlSequenceBlk* query,
-                      const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                      ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                      QuorlExtendWord* extend_word, QuorlInitHitList* init_hits,
-                      WordHitCounts* counts);
+bool find_hits_in_row(const WordFinderInput& input, const QuorlSequenceBlk& row,
+                      QuorlInitHitList* init_hits, WordHitCounts* counts);
 
 }  // namespace quorl

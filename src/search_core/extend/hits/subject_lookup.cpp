@@ -9,12 +9,12 @@
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/instructions.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/extend/hits/base_extension.h"
 #include "search_core/extend/hits/indexed_words.h"
 #include "search_core/extend/hits/word_flanks.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 namespace {
@@ -141,7 +141,7 @@ class ContextLookup {
       if (lookup_.table.word_at(hit.query_offset) != subject.from(s) >> (64 - 2 * word_length_)) {
         return;
       }
-      extended += finder_.table.extend_routine(&finder_, &hit, 1);
+      extended += finder_.extend_routine(&finder_, &hit, 1);
     };
     const auto next_word = [&](int32_t s) {
       return (std::max(s, last_hit.position()) + step - 1) / step * step;

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/extend/hits/diagonals.h"
+#include "search_core/stats/parameters.h"
 #include "tests/search_core/word_search.h"
 
 namespace quorl::testing {

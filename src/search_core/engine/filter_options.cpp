@@ -1,4 +1,4 @@
-#include "search_core/mask/filter_options.h"
+#include "search_core/engine/filter_options.h"
 
 #include <cstdio>
 #include <optional>

@@ -1,13 +1,13 @@
-#include "search_core/engine/effective_lengths.h"
+#include "search_core/run/effective_lengths.h"
 
 #include <algorithm>
 
 #include "search_core/engine/messages.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/stats/gapped_params.h"
 #include "search_core/stats/length_adjustment.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {

@@ -1,11 +1,9 @@
-// Contradictions among the options, each with the message that the user sees.
+#include "search_core/run/options_check.h"
 
 #include <memory>
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
-#include "search_core/engine/options.h"
-#include "search_core/lookup/lookup_table.h"
 #include "search_core/stats/gapped_params.h"
 
 namespace quorl {

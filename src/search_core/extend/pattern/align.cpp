@@ -1,18 +1,18 @@
-#include "search_core/pattern/align.h"
+#include "search_core/extend/pattern/align.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/hits/diagonals.h"
 #include "search_core/extend/xdrop_align.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/pattern/phi_pattern.h"
-#include "search_core/pattern/region.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
@@ -58,17 +58,10 @@ std::vector<uint8_t> unpack(const QuorlSequenceBlk& subject) {
 
 }  // namespace
 
-int16_t PHIGetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* query,
-                          const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
-                          QUORL_GapAlignStruct* gap_align,
-                          const QuorlScoringParameters* score_params,
-                          const QuorlExtensionParameters* /*ext_params*/,
-                          const QuorlHitSavingParameters* hit_params,
-                          const QuorlInitHitList* init_hits, Quorl_HSPList** hsp_list,
-                          QuorlGappedStats* gapped_stats, bool* /*fence_hit*/) {
-  if (!query || !subject || !gap_align || !score_params || !hit_params || !init_hits || !hsp_list) {
-    return -1;
-  }
+int16_t PHIGetGappedScore(const SearchStage& stage, const QuorlSequenceBlk* subject,
+                          QUORL_GapAlignStruct* gap_align, const QuorlInitHitList* init_hits,
+                          Quorl_HSPList** hsp_list, QuorlGappedStats* gapped_stats) {
+  const auto& [program, query, query_info, score_params, ext_params, hit_params] = stage;
   if (init_hits->hits.empty()) return 0;
   if (!*hsp_list) *hsp_list = Quorl_HSPListNew(0);
   std::vector<uint8_t> unpacked;
@@ -103,27 +96,20 @@ int16_t PHIGetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* qu
   return 0;
 }
 
-int16_t PHIGappedAlignmentWithTraceback(const uint8_t* query, const uint8_t* subject,
-                                        QUORL_GapAlignStruct* gap_align,
-                                        const QuorlScoringParameters* score_params, int32_t q,
-                                        int32_t s, int32_t query_length, int32_t subject_length,
-                                        int32_t query_pattern_length,
-                                        int32_t subject_pattern_length,
-                                        const SPHIPatternSearchBlk* pattern_blk) {
-  if (!gap_align || !score_params || !pattern_blk) return -1;
-  const PatternOccurrence in_query{query, query_length, q, query_pattern_length};
-  const PatternOccurrence in_subject{subject, subject_length, s, subject_pattern_length};
+void PHIGappedAlignmentWithTraceback(const PatternOccurrence& query,
+                                     const PatternOccurrence& subject,
+                                     const SPHIPatternSearchBlk& pattern,
+                                     const QuorlScoringParameters& score_params,
+                                     QUORL_GapAlignStruct* gap_align) {
   GapPrelimEditBlockReset(gap_align->rev_prelim);
   GapPrelimEditBlockReset(gap_align->fwd_prelim);
-  align_flanks(in_query, in_subject, true, gap_align, score_params);
-  const PatternRegion region =
-      align_of_pattern(in_query, in_subject, *pattern_blk, gap_align->scores,
-                       {score_params->gap_open, score_params->gap_extend});
+  align_flanks(query, subject, true, gap_align, &score_params);
+  const PatternRegion region = align_of_pattern(query, subject, pattern, gap_align->scores,
+                                                {score_params.gap_open, score_params.gap_extend});
   GapPrelimEditBlockAppend(gap_align->rev_prelim, &region.operations);
   GapEditScriptDelete(gap_align->edit_script);
   gap_align->edit_script =
       Quorl_PrelimEditBlockToGapEditScript(gap_align->rev_prelim, gap_align->fwd_prelim);
-  return 0;
 }
 
 }  // namespace quorl

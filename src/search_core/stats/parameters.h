@@ -10,9 +10,10 @@
 
 namespace quorl {
 
-struct LookupTableWrap;  // lookup/lookup_table.h
-struct QuorlQueryInfo;   // engine/sequence_block.h
-struct QuorlScoreBlk;    // stats/score_block.h
+struct LookupTableWrap;   // lookup/lookup_table.h
+struct QuorlQueryInfo;    // engine/sequence_block.h
+struct QuorlSequenceBlk;  // engine/sequence_block.h
+struct QuorlScoreBlk;     // stats/score_block.h
 
 // What an invalid context has as its cutoff: no score reaches it.
 inline constexpr int32_t kNoCutoff = INT32_MAX;
@@ -81,6 +82,16 @@ struct QuorlHitSavingParameters {
   QuorlLinkHSPParameters* link_params;  // owned; null without sum statistics
   bool restricted_alignment;            // the gapped stage may begin with its restricted pass
   bool sum_statistics;
+};
+
+// What the stages of a search read: the queries, and most of these records.
+struct SearchStage {
+  QuorlProgramNumber program;
+  const QuorlSequenceBlk* query;
+  const QuorlQueryInfo* query_info;
+  const QuorlScoringParameters* score_params;
+  const QuorlExtensionParameters* ext_params;
+  const QuorlHitSavingParameters* hit_params;
 };
 
 // Constructors and updates return 0 or a failure; without `out` they do nothing.

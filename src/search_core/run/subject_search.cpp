@@ -1,4 +1,4 @@
-#include "search_core/engine/subject_search.h"
+#include "search_core/run/subject_search.h"
 
 #include <algorithm>
 #include <atomic>
@@ -11,19 +11,19 @@
 #include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/hits/indexed_hits.h"
 #include "search_core/extend/hits/nucleotide_hits.h"
+#include "search_core/extend/hits/pattern_hits.h"
 #include "search_core/extend/hits/profile_hits.h"
 #include "search_core/extend/hits/protein_hits.h"
+#include "search_core/extend/pattern/align.h"
 #include "search_core/extend/smith_waterman.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/linking.h"
 #include "search_core/lookup/packed_bases.h"
-#include "search_core/pattern/align.h"
-#include "search_core/pattern/phi_pattern.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -36,10 +36,6 @@ constexpr int16_t kStatusAppendFailed = 1;
 
 // Shorter subjects are not worth the tools that other threads need to help with them.
 constexpr int32_t kSharedLength = 200000;
-
-bool wants_to_stop(QuorlInterrupt interrupt, SQuorlProgress* progress) {
-  return interrupt && interrupt(progress);
-}
 
 // A subject as it is stored, or one frame of its translation.
 struct SubjectContext {
@@ -57,21 +53,9 @@ struct ChunkResult {
 };
 
 // Everything that the stages of one subject's search read.
-struct SubjectSearch {
-  QuorlProgramNumber program;
-  const QuorlSequenceBlk* query;
-  const QuorlQueryInfo* query_info;
+struct SubjectSearch : SearchThread {
   QuorlSequenceBlk* subject;
-  const LookupTableWrap* lookup_wrap;
-  QUORL_GapAlignStruct* gap_align;
-  const QuorlScoringParameters* score_params;
-  const QuorlInitialWordParameters* word_params;
-  const QuorlExtensionParameters* ext_params;
-  const QuorlHitSavingParameters* hit_params;
-  Quorl_Diagnostics* diagnostics;
   QuorlCoreAuxStruct* aux;
-  QuorlInterrupt interrupt;
-  SQuorlProgress* progress;
   int32_t nucleotide_length;          // of a translated subject
   std::span<ChunkResult> ahead = {};  // of the chunks that come next; empty when none was searched
 
@@ -126,10 +110,9 @@ int16_t SubjectSearch::search_letters(int32_t chunk_start) {
   } else if (!aux->has_hits) {
     QuorlInitHitListReset(init_hits);
     if (aux->word_finder) {
-      aux->word_finder(subject, query, query_info, lookup_wrap, gap_align->scores.rows, word_params,
-                       aux->word_state, aux->offset_pairs.data(),
-                       static_cast<int32_t>(aux->offset_pairs.size()), init_hits,
-                       diagnostics ? diagnostics->ungapped_stats : nullptr);
+      aux->word_finder({query, query_info, lookup_wrap, gap_align->scores.rows, word_params,
+                        aux->word_state, aux->offset_pairs},
+                       subject, init_hits, diagnostics ? diagnostics->ungapped_stats : nullptr);
     }
   }
   if (aux->word_finder && init_hits->hits.empty()) return 0;
@@ -142,9 +125,8 @@ int16_t SubjectSearch::search_letters(int32_t chunk_start) {
     move_hits_to_mixed_frames(chunk_start);
     if (in_nucleotides()) subject->length = nucleotide_length;
   }
-  const int16_t status = aux->gapped_score(
-      program, query, query_info, subject, gap_align, score_params, ext_params, hit_params,
-      init_hits, &aux->spare_list, diagnostics ? diagnostics->gapped_stats : nullptr, nullptr);
+  const int16_t status = aux->gapped_score(*this, subject, gap_align, init_hits, &aux->spare_list,
+                                           diagnostics ? diagnostics->gapped_stats : nullptr);
   subject->length = chunk_length;
   if (status != 0 || !aux->spare_list || aux->spare_list->hsp_count == 0) return status;
   Quorl_HSPListPurgeHSPsWithCommonEndpoints(program, aux->spare_list);
@@ -216,7 +198,7 @@ int16_t SubjectSearch::search_context(const SubjectContext& context, Quorl_HSPLi
     status = next_chunk(context, chunk);
     Quorl_HSPList* hsps = aux->spare_list;
     if (status != 0 || !hsps || hsps->hsp_count == 0) continue;
-    if (wants_to_stop(interrupt, progress)) {
+    if (wants_to_stop()) {
       status = kStatusInterrupted;
       continue;
     }
@@ -416,21 +398,18 @@ void s_QuorlSetUpAuxStructures(const LookupTableWrap* lookup_wrap,
   aux->offset_pairs.resize(GetOffsetArraySize(lookup_wrap));
 }
 
-int16_t s_QuorlSearchEngineCore(
-    QuorlProgramNumber program, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    QuorlSequenceBlk* subject, const LookupTableWrap* lookup_wrap, QUORL_GapAlignStruct* gap_align,
-    const QuorlScoringParameters* score_params, const QuorlInitialWordParameters* word_params,
-    const QuorlExtensionParameters* ext_params, const QuorlHitSavingParameters* hit_params,
-    Quorl_Diagnostics* diagnostics, QuorlCoreAuxStruct* aux, Quorl_HSPList** hsp_list_out,
-    QuorlInterrupt interrupt, SQuorlProgress* progress) {
+int16_t s_QuorlSearchEngineCore(const SearchThread& thread, QuorlSequenceBlk* subject,
+                                QuorlCoreAuxStruct* aux, Quorl_HSPList** hsp_list_out) {
   *hsp_list_out = nullptr;
   const QuorlSequenceBlk whole = *subject;
+  const auto& [program, query, query_info, score_params, ext_params, hit_params] =
+      static_cast<const SearchStage&>(thread);
+  QUORL_GapAlignStruct* const gap_align = thread.gap_align;
   const bool profiles = Quorl_ProgramIsQdomain(program);
   const bool gapped = score_params->options->gapped;
-  const QuorlQueryInfo* searched = profiles ? aux->profile_contexts : query_info;
-  SubjectSearch search = {program,     query,        searched,    subject,    lookup_wrap,
-                          gap_align,   score_params, word_params, ext_params, hit_params,
-                          diagnostics, aux,          interrupt,   progress,   whole.length};
+  SubjectSearch search = {thread, subject, aux, whole.length};
+  if (profiles) search.query_info = aux->profile_contexts;
+  const QuorlQueryInfo* const searched = search.query_info;
 
   const bool shared = aux->thread_count > 1 && whole.length >= kSharedLength;
   share_hits(shared ? aux->thread_count : 1, aux, gap_align);
@@ -450,7 +429,7 @@ int16_t s_QuorlSearchEngineCore(
       status = kStatusAppendFailed;
     }
     Quorl_HSPListFree(found);
-    if (status == 0 && wants_to_stop(interrupt, progress)) status = kStatusInterrupted;
+    if (status == 0 && thread.wants_to_stop()) status = kStatusInterrupted;
     if (status != 0) break;
   }
   if (status != 0 || !combined) {
@@ -473,7 +452,8 @@ int16_t s_QuorlSearchEngineCore(
     recycle(combined, aux);
     return status;
   }
-  if (diagnostics && diagnostics->gapped_stats) {
+  if (const Quorl_Diagnostics* diagnostics = thread.diagnostics;
+      diagnostics && diagnostics->gapped_stats) {
     ++diagnostics->gapped_stats->subjects_with_hsps;
     diagnostics->gapped_stats->good_hsps += combined->hsp_count;
   }

@@ -1,4 +1,4 @@
-#include "search_core/engine/setup.h"
+#include "search_core/run/setup.h"
 
 #include <algorithm>
 #include <array>
@@ -6,20 +6,21 @@
 #include <string>
 
 #include "runtime/record.h"
-#include "search_core/engine/effective_lengths.h"
+#include "search_core/engine/filter_options.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
-#include "search_core/engine/parameters.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gap_workspace.h"
-#include "search_core/mask/filter_options.h"
 #include "search_core/mask/mask_locations.h"
 #include "search_core/pattern/phi_pattern.h"
+#include "search_core/run/effective_lengths.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/gapped_params.h"
 #include "search_core/stats/matrix_fill.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/pattern_statistics.h"
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/ungapped_params.h"
@@ -185,34 +186,6 @@ int16_t QuorlSetup_Validate(const QuorlQueryInfo* query_info, const QuorlScoreBl
   return some_valid ? 0 : 1;
 }
 
-int16_t QUORL_GapAlignSetUp(
-    QuorlProgramNumber program, const QuorlSeqSrc* seq_src,
-    const QuorlScoringOptions* scoring_options, const QuorlEffectiveLengthsOptions* eff_len_options,
-    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-    QuorlQueryInfo* query_info, QuorlScoreBlk* sbp, QuorlScoringParameters** score_params_out,
-    QuorlExtensionParameters** ext_params_out, QuorlHitSavingParameters** hit_params_out,
-    QuorlEffectiveLengthsParameters** eff_len_params_out, QUORL_GapAlignStruct** gap_align_out) {
-  int64_t total_length;
-  int32_t count;
-  QUORL_GetSubjectTotals(seq_src, &total_length, &count);
-  QuorlEffectiveLengthsParametersNew(eff_len_options, total_length, count, eff_len_params_out);
-  int16_t status =
-      QUORL_CalcEffLengths(program, scoring_options, *eff_len_params_out, sbp, query_info, nullptr);
-  if (status != 0) return status;
-
-  status = QuorlScoringParametersNew(scoring_options, sbp, score_params_out);
-  if (status == 0) {
-    status = QuorlExtensionParametersNew(program, ext_options, sbp, query_info, ext_params_out);
-  }
-  if (status != 0) return status;
-  const int32_t average_length = count > 0 ? static_cast<int32_t>(total_length / count) : 0;
-  status = QuorlHitSavingParametersNew(program, hit_options, sbp, query_info, average_length,
-                                       hit_params_out);
-  if (status != 0) return status;
-  return QUORL_GapAlignStructNew(*score_params_out, *ext_params_out,
-                                 QuorlSeqSrcGetMaxSeqLen(seq_src), sbp, gap_align_out);
-}
-
 QuorlHitSavingOptions provisional_limits(QuorlProgramNumber program,
                                          const QuorlHitSavingOptions& hit_options) {
   // With the default limit nothing is lost that a default search finds. Reads have so many weak
@@ -232,16 +205,32 @@ SearchRecords::~SearchRecords() {
   QuorlEffectiveLengthsParametersFree(eff_len_params);
 }
 
-int16_t SearchRecords::set_up(QuorlProgramNumber program, const QuorlSeqSrc* seq_src,
-                              const QuorlScoringOptions* scoring_options,
-                              const QuorlEffectiveLengthsOptions* eff_len_options,
-                              const QuorlExtensionOptions* ext_options,
-                              const QuorlHitSavingOptions* hit_options, QuorlQueryInfo* query_info,
-                              QuorlScoreBlk* sbp) {
-  provisional = provisional_limits(program, *hit_options);
-  return QUORL_GapAlignSetUp(program, seq_src, scoring_options, eff_len_options, ext_options,
-                             &provisional, query_info, sbp, &score_params, &ext_params, &hit_params,
-                             &eff_len_params, &gap_align);
+int16_t QUORL_GapAlignSetUp(const CoreSearch& search, SearchRecords* made) {
+  const SQuorlOptions& options = *search.options;
+  QuorlQueryInfo* const query_info = search.query_info;
+  QuorlScoreBlk* const sbp = search.sbp;
+  int64_t total_length;
+  int32_t count;
+  QUORL_GetSubjectTotals(search.seq_src, &total_length, &count);
+  QuorlEffectiveLengthsParametersNew(options.eff_len_options, total_length, count,
+                                     &made->eff_len_params);
+  int16_t status = QUORL_CalcEffLengths(options.program, options.score_options,
+                                        made->eff_len_params, sbp, query_info, nullptr);
+  if (status != 0) return status;
+
+  status = QuorlScoringParametersNew(options.score_options, sbp, &made->score_params);
+  if (status == 0) {
+    status = QuorlExtensionParametersNew(options.program, options.ext_options, sbp, query_info,
+                                         &made->ext_params);
+  }
+  if (status != 0) return status;
+  const int32_t average_length = count > 0 ? static_cast<int32_t>(total_length / count) : 0;
+  made->provisional = provisional_limits(options.program, *options.hit_options);
+  status = QuorlHitSavingParametersNew(options.program, &made->provisional, sbp, query_info,
+                                       average_length, &made->hit_params);
+  if (status != 0) return status;
+  return QUORL_GapAlignStructNew(made->score_params, made->ext_params,
+                                 QuorlSeqSrcGetMaxSeqLen(search.seq_src), sbp, &made->gap_align);
 }
 
 int16_t Quorl_SetPHIPatternInfo(QuorlProgramNumber program, const SPHIPatternSearchBlk* pattern,

@@ -1,4 +1,4 @@
-#include "search_core/engine/search_driver.h"
+#include "search_core/run/search_driver.h"
 
 #include <algorithm>
 #include <deque>
@@ -8,14 +8,9 @@
 
 #include "runtime/record.h"
 #include "search_core/engine/containers.h"
-#include "search_core/engine/effective_lengths.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
-#include "search_core/engine/profile_search.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/engine/setup.h"
-#include "search_core/engine/subject_search.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/gapped_extension.h"
 #include "search_core/extend/hits/joined_subjects.h"
@@ -26,6 +21,12 @@
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/pattern/phi_pattern.h"
+#include "search_core/run/effective_lengths.h"
+#include "search_core/run/profile_search.h"
+#include "search_core/run/setup.h"
+#include "search_core/run/subject_search.h"
+#include "search_core/run/traceback_search.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -69,55 +70,52 @@ uint32_t subjects_at_a_time(const QuorlSeqSrc* source) {
   return static_cast<uint32_t>(std::max({QuorlSeqSrcGetNumSeqs(source) / kPortions, row, 1}));
 }
 
-void s_FillReturnCutoffsInfo(const QuorlScoringParameters* score_params,
-                             const QuorlInitialWordParameters* word_params,
-                             const QuorlExtensionParameters* ext_params,
-                             const QuorlHitSavingParameters* hit_params,
+void s_FillReturnCutoffsInfo(const SearchRecords& made,
+                             const QuorlInitialWordParameters& word_params,
                              Quorl_Diagnostics* diagnostics) {
   if (!diagnostics || !diagnostics->cutoffs) return;
-  const int32_t scale = static_cast<int32_t>(score_params->scale_factor);
-  *diagnostics->cutoffs = {word_params->xdrop_of_min_cutoff / scale, ext_params->gap_xdrop / scale,
-                           ext_params->gap_xdrop_final / scale, word_params->cutoff_min / scale,
-                           hit_params->cutoff_min / scale};
+  const int32_t scale = static_cast<int32_t>(made.score_params->scale_factor);
+  *diagnostics->cutoffs = {word_params.xdrop_of_min_cutoff / scale,
+                           made.ext_params->gap_xdrop / scale,
+                           made.ext_params->gap_xdrop_final / scale, word_params.cutoff_min / scale,
+                           made.hit_params->cutoff_min / scale};
 }
 
-// One thread's preliminary search over ready parameters.
-struct PreliminarySearch {
-  QuorlProgramNumber program;
-  const QuorlSequenceBlk* query;
-  QuorlQueryInfo* query_info;
-  const QuorlSeqSrc* seq_src;
-  QUORL_GapAlignStruct* gap_align;
-  const QuorlScoringParameters* score_params;
-  const LookupTableWrap* lookup_wrap;
-  const QuorlExtensionParameters* ext_params;
-  QuorlHitSavingParameters* hit_params;
-  QuorlEffectiveLengthsParameters* eff_len_params;
-  const QuorlDatabaseOptions* db_options;
-  QuorlHSPStream* hsp_stream;
-  Quorl_Diagnostics* diagnostics;
-  QuorlInterrupt interrupt;
-  SQuorlProgress* progress;
-  QuorlInitialWordParameters* word_params = nullptr;  // owned
-  QuorlCoreAuxStruct aux = {};
-
-  ~PreliminarySearch() { QuorlInitialWordParametersFree(word_params); }
-  int16_t prepare(const QuorlInitialWordOptions* word_options);
-  int16_t search_subjects();
-  template <class Search>
-  int16_t search_row(JoinedSubjects* joined, bool* is_worth_joining, const Search& search);
-  int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
-  ProfileSearch of_profiles() const {
-    return {program,    query,      query_info, gap_align,   score_params, lookup_wrap, word_params,
-            ext_params, hit_params, hsp_stream, diagnostics, interrupt,    progress};
+// One thread's preliminary search. Its word parameters are made by prepare().
+class PreliminarySearch : public SearchThread {
+ public:
+  // Both are used as long as the object lives.
+  PreliminarySearch(const CoreSearch& search, const SearchRecords& made)
+      : SearchThread{made.stage(search), search.lookup_wrap, made.gap_align, nullptr,
+                     search.diagnostics, search.interrupt,   search.progress},
+        search_(search),
+        made_(made) {
+    aux.thread_count = search.thread_count;
   }
+  ~PreliminarySearch() { QuorlInitialWordParametersFree(word_params_); }
+  PreliminarySearch(const PreliminarySearch&) = delete;
+  PreliminarySearch& operator=(const PreliminarySearch&) = delete;
+
+  int16_t prepare();
+  int16_t search_subjects();
+  int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
+  ProfileSearch of_profiles() const { return {*this, search_.hsp_stream}; }
+  void report_cutoffs() const { s_FillReturnCutoffsInfo(made_, *word_params, diagnostics); }
+
+  QuorlCoreAuxStruct aux;
 
  private:
+  template <class Search>
+  int16_t search_row(JoinedSubjects* joined, bool* is_worth_joining, const Search& search);
   bool join(QuorlSequenceBlk* subject, JoinedSubjects* joined);
   bool set_genetic_code(QuorlSequenceBlk* subject) const;
   int16_t fetch_unpacked(const Quorl_HSPList& hsps, QuorlSequenceBlk* subject) const;
   int16_t finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPList* hsps);
   bool gapped() const { return score_params->options->gapped; }
+
+  const CoreSearch& search_;
+  const SearchRecords& made_;
+  QuorlInitialWordParameters* word_params_ = nullptr;
 };
 
 // Puts the bases in the place of the packed subject, as far as the HSPs need them.
@@ -131,8 +129,8 @@ int16_t PreliminarySearch::fetch_unpacked(const Quorl_HSPList& hsps,
   fetch.seq = subject;
   fetch.wanted = wanted.data();
   fetch.wanted_count = static_cast<uint32_t>(wanted.size());
-  QuorlSeqSrcReleaseSequence(seq_src, &fetch);
-  return QuorlSeqSrcGetSequence(seq_src, &fetch);
+  QuorlSeqSrcReleaseSequence(search_.seq_src, &fetch);
+  return QuorlSeqSrcGetSequence(search_.seq_src, &fetch);
 }
 
 // Scores the HSPs again over ambiguity codes, which the packed subject does not show, and gives
@@ -144,9 +142,8 @@ int16_t PreliminarySearch::finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPL
     const uint8_t* genetic_code = subject->genetic_code;
     int16_t status = fetch_unpacked(*hsps, subject);
     if (status != 0) return status;
-    status = Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
-        program, hsps, query, subject, word_params, hit_params, query_info, sbp, score_params,
-        nullptr, genetic_code);
+    subject->genetic_code = genetic_code;
+    status = Quorl_HSPListReevaluateWithAmbiguitiesUngapped(*this, word_params, subject, sbp, hsps);
     if (status != 0) return status;
     if (hit_params->link_params) {
       aux.linking->link(hsps, subject_length);
@@ -161,7 +158,8 @@ int16_t PreliminarySearch::finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPL
 // The options' one, unless the subject has its own. False when there is none.
 bool PreliminarySearch::set_genetic_code(QuorlSequenceBlk* subject) const {
   if (!subject->genetic_code) {
-    subject->genetic_code = GenCodeSingletonFind(static_cast<uint32_t>(db_options->genetic_code));
+    subject->genetic_code =
+        GenCodeSingletonFind(static_cast<uint32_t>(search_.options->db_options->genetic_code));
   }
   return subject->genetic_code != nullptr;
 }
@@ -169,8 +167,8 @@ bool PreliminarySearch::set_genetic_code(QuorlSequenceBlk* subject) const {
 int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_length) {
   if (db_length == 0) {
     const int16_t status = QUORL_OneSubjectUpdateParameters(
-        program, static_cast<uint32_t>(subject->length), score_params->options, query_info,
-        gap_align->score_block, hit_params, word_params, eff_len_params);
+        program, static_cast<uint32_t>(subject->length), score_params->options, search_.query_info,
+        gap_align->score_block, made_.hit_params, word_params_, made_.eff_len_params);
     if (status != 0) return status;
     aux.word_state->context_index.clear();
   }
@@ -183,12 +181,10 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
   }
 
   Quorl_HSPList* found = nullptr;
-  int16_t status = s_QuorlSearchEngineCore(
-      program, query, query_info, subject, lookup_wrap, gap_align, score_params, word_params,
-      ext_params, hit_params, diagnostics, &aux, &found, interrupt, progress);
+  int16_t status = s_QuorlSearchEngineCore(*this, subject, &aux, &found);
   if (status == 0 && found) {
     if (!gapped()) status = finish_ungapped(subject, found);
-    if (status == 0) status = static_cast<int16_t>(QuorlHSPStreamWrite(hsp_stream, &found));
+    if (status == 0) status = static_cast<int16_t>(QuorlHSPStreamWrite(search_.hsp_stream, &found));
   }
   Quorl_HSPListFree(found);
   return status;
@@ -219,17 +215,17 @@ int16_t visit_subjects(const QuorlSeqSrc* seq_src, const Visit& visit) {
 }
 
 int16_t PreliminarySearch::search_subjects() {
-  const int64_t db_length = QuorlSeqSrcGetTotLen(seq_src);
+  const int64_t db_length = QuorlSeqSrcGetTotLen(search_.seq_src);
   const auto search = [&](QuorlSequenceBlk* subject) {
     const int16_t status = search_subject(subject, db_length);
     if (status != 0) return status;
-    return interrupt && interrupt(progress) ? kStatusInterrupted : int16_t{0};
+    return wants_to_stop() ? kStatusInterrupted : int16_t{0};
   };
   // Without the database's length the cutoffs for word hits follow from each subject's.
   const int32_t window = word_params->options->window;
   const bool can_join = window > 0 && window < JoinedSubjects::kWidestGap && db_length > 0 &&
                         aux.word_finder == &QuorlAaWordFinder;
-  if (!can_join) return visit_subjects(seq_src, search);
+  if (!can_join) return visit_subjects(search_.seq_src, search);
 
   JoinedSubjects joined(window);
   bool is_worth_joining = true;
@@ -246,7 +242,7 @@ int16_t PreliminarySearch::search_subjects() {
     }
     return joined.is_full() ? search_joined() : int16_t{0};
   };
-  return visit_subjects(seq_src, search_or_join, search_joined);
+  return visit_subjects(search_.seq_src, search_or_join, search_joined);
 }
 
 // False when the subject has to be searched alone.
@@ -271,17 +267,17 @@ int16_t PreliminarySearch::search_row(JoinedSubjects* joined, bool* is_worth_joi
                                       const Search& search) {
   QuorlInitHitList found;
   WordHitCounts counts;
-  const bool has_hits = *is_worth_joining =
-      find_hits_in_row(joined->row(), query, query_info, lookup_wrap, gap_align->scores.rows,
-                       word_params, aux.word_state, &found, &counts);
-  Subject subject(seq_src);
+  const bool has_hits = *is_worth_joining = find_hits_in_row(
+      {query, query_info, lookup_wrap, gap_align->scores.rows, word_params, aux.word_state, {}},
+      joined->row(), &found, &counts);
+  Subject subject(search_.seq_src);
   int32_t passed = 0;
   const int16_t status =
       joined->visit(found, [&](int32_t ordinal_id, const JoinedSubjects::Hits& hits) {
         const auto with_hits = std::ranges::count_if(
             hits, [](const QuorlInitHitList& of_context) { return !of_context.hits.empty(); });
         if (has_hits && with_hits == 0) {
-          return interrupt && interrupt(progress) ? kStatusInterrupted : int16_t{0};
+          return wants_to_stop() ? kStatusInterrupted : int16_t{0};
         }
         passed += static_cast<int32_t>(with_hits);
         if (has_hits) aux.context_hits = hits;
@@ -299,71 +295,57 @@ int16_t PreliminarySearch::search_row(JoinedSubjects* joined, bool* is_worth_joi
   return status;
 }
 
-int16_t PreliminarySearch::prepare(const QuorlInitialWordOptions* word_options) {
+int16_t PreliminarySearch::prepare() {
   const int16_t status = QuorlInitialWordParametersNew(
-      program, word_options, hit_params, lookup_wrap, gap_align->score_block, query_info,
-      static_cast<uint32_t>(QuorlSeqSrcGetAvgSeqLen(seq_src)), &word_params);
+      program, search_.options->word_options, hit_params, lookup_wrap, gap_align->score_block,
+      query_info, static_cast<uint32_t>(QuorlSeqSrcGetAvgSeqLen(search_.seq_src)), &word_params_);
   if (status != 0) return status;
+  word_params = word_params_;
   if (progress) progress->stage = kStagePreliminary;
   if (Quorl_ProgramIsQdomain(program)) return 0;
   s_QuorlSetUpAuxStructures(lookup_wrap, word_params, ext_params->options, query->length, &aux);
-  QuorlLinkHSPParametersUpdate(word_params, hit_params, gapped());
-  aux.linking = {program,    query_info, gap_align->score_block,       word_params,
-                 hit_params, gapped(),   QuorlSeqSrcGetTotLen(seq_src)};
+  QuorlLinkHSPParametersUpdate(word_params, made_.hit_params, gapped());
+  aux.linking = {program,
+                 query_info,
+                 gap_align->score_block,
+                 word_params,
+                 made_.hit_params,
+                 gapped(),
+                 QuorlSeqSrcGetTotLen(search_.seq_src)};
   return 0;
-}
-
-int16_t run_preliminary_search(PreliminarySearch* search,
-                               const QuorlInitialWordOptions* word_options) {
-  const int16_t status = search->prepare(word_options);
-  if (status != 0) return status;
-  if (Quorl_ProgramIsQdomain(search->program)) {
-    const ProfileSearch profiles = search->of_profiles();
-    return search_profiles({&profiles, 1}, search->aux.thread_count);
-  }
-  return search->search_subjects();
 }
 
 // What a thread has for each of the searches that it does together.
 struct JointMember {
   Owned<QuorlQueryInfo, QuorlQueryInfoFree> query_info;
   Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted;
+  CoreSearch search;  // with them
   SearchRecords made;
-  std::optional<PreliminarySearch> search;
+  std::optional<PreliminarySearch> stage;
 };
 
 // Makes them, lets go(members) search, which gives a status, and hands over what was counted.
 template <class Go>
-int16_t search_jointly(QuorlProgramNumber program, std::span<const JointSearch> searches,
-                       const LookupTableWrap* words, const QuorlSeqSrc* seq_src,
-                       const QuorlScoringOptions* score_options,
-                       const QuorlInitialWordOptions* word_options,
-                       const QuorlExtensionOptions* ext_options,
-                       const QuorlHitSavingOptions* hit_options,
-                       const QuorlEffectiveLengthsOptions* eff_len_options,
-                       const QuorlDatabaseOptions* db_options, const Go& go) {
+int16_t search_jointly(std::span<const CoreSearch> searches, const QuorlSeqSrc* seq_src,
+                       const LookupTableWrap* words, const Go& go) {
   std::deque<JointMember> members;
-  for (const JointSearch& joined : searches) {
+  for (const CoreSearch& joined : searches) {
     JointMember& member = members.emplace_back();
     member.query_info.reset(QuorlQueryInfoDup(joined.query_info));
     member.counted.reset(Quorl_DiagnosticsInit());
-    SearchRecords& made = member.made;
-    int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
-                                 hit_options, member.query_info.get(), joined.sbp);
-    if (status != 0) return status;
-    PreliminarySearch& search = member.search.emplace(
-        program, joined.query, member.query_info.get(), seq_src, made.gap_align, made.score_params,
-        words, made.ext_params, made.hit_params, made.eff_len_params, db_options, joined.hsp_stream,
-        member.counted.get(), nullptr, nullptr);
-    status = search.prepare(word_options);
+    member.search = joined;
+    member.search.query_info = member.query_info.get();
+    member.search.diagnostics = member.counted.get();
+    member.search.seq_src = seq_src;
+    member.search.lookup_wrap = words;
+    int16_t status = QUORL_GapAlignSetUp(member.search, &member.made);
+    if (status == 0) status = member.stage.emplace(member.search, member.made).prepare();
     if (status != 0) return status;
   }
   const int16_t status = go(members);
   for (size_t i = 0; i < members.size(); ++i) {
-    const JointMember& member = members[i];
-    s_FillReturnCutoffsInfo(member.made.score_params, member.search->word_params,
-                            member.made.ext_params, member.made.hit_params, member.counted.get());
-    Quorl_DiagnosticsUpdate(searches[i].diagnostics, member.counted.get());
+    members[i].stage->report_cutoffs();
+    Quorl_DiagnosticsUpdate(searches[i].diagnostics, members[i].counted.get());
   }
   return status;
 }
@@ -378,67 +360,42 @@ int16_t with_memory_status(Search search) {
   }
 }
 
+int16_t QUORL_PreliminarySearchEngine(const CoreSearch& search, const SearchRecords& made) {
+  PreliminarySearch stage(search, made);
+  int16_t status = stage.prepare();
+  if (status != 0) return status;
+  if (Quorl_ProgramIsQdomain(search.options->program)) {
+    const ProfileSearch profiles = stage.of_profiles();
+    status = search_profiles({&profiles, 1}, search.thread_count);
+  } else {
+    status = stage.search_subjects();
+  }
+  stage.report_cutoffs();
+  return status;
+}
+
 }  // namespace
 
-int16_t QUORL_PreliminarySearchEngine(
-    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
-    const QuorlSeqSrc* seq_src, QUORL_GapAlignStruct* gap_align,
-    const QuorlScoringParameters* score_params, const LookupTableWrap* lookup_wrap,
-    const QuorlInitialWordOptions* word_options, const QuorlExtensionParameters* ext_params,
-    QuorlHitSavingParameters* hit_params, QuorlEffectiveLengthsParameters* eff_len_params,
-    const PSIQuorlOptions*, const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
-    Quorl_Diagnostics* diagnostics, QuorlInterrupt interrupt, SQuorlProgress* progress,
-    int32_t thread_count) {
+int16_t Quorl_RunPreliminarySearch(const CoreSearch& search) {
   return with_memory_status([&] {
-    PreliminarySearch search = {program,      query,       query_info,  seq_src,    gap_align,
-                                score_params, lookup_wrap, ext_params,  hit_params, eff_len_params,
-                                db_options,   hsp_stream,  diagnostics, interrupt,  progress};
-    search.aux.thread_count = thread_count;
-    const int16_t status = run_preliminary_search(&search, word_options);
-    if (search.word_params) {
-      s_FillReturnCutoffsInfo(score_params, search.word_params, ext_params, hit_params,
-                              diagnostics);
-    }
-    return status;
-  });
-}
-
-int16_t Quorl_RunPreliminarySearch(
-    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
-    const QuorlSeqSrc* seq_src, const QuorlScoringOptions* score_options, QuorlScoreBlk* sbp,
-    const LookupTableWrap* lookup_wrap, const QuorlInitialWordOptions* word_options,
-    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-    const QuorlEffectiveLengthsOptions* eff_len_options, const PSIQuorlOptions* psi_options,
-    const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
-    Quorl_Diagnostics* diagnostics, int32_t thread_count) {
-  return with_memory_status([&] {
-    SearchRecords made;
-    int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
-                                 hit_options, query_info, sbp);
-    if (status != 0) return status;
     const Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted(Quorl_DiagnosticsInit());
-    status = QUORL_PreliminarySearchEngine(
-        program, query, query_info, seq_src, made.gap_align, made.score_params, lookup_wrap,
-        word_options, made.ext_params, made.hit_params, made.eff_len_params, psi_options,
-        db_options, hsp_stream, counted.get(), nullptr, nullptr, thread_count);
-    if (status == 0) Quorl_DiagnosticsUpdate(diagnostics, counted.get());
+    CoreSearch own = search;
+    own.diagnostics = counted.get();
+    SearchRecords made;
+    int16_t status = QUORL_GapAlignSetUp(own, &made);
+    if (status == 0) status = QUORL_PreliminarySearchEngine(own, made);
+    if (status == 0) Quorl_DiagnosticsUpdate(search.diagnostics, counted.get());
     return status;
   });
 }
 
-int16_t Quorl_RunJointSearch(QuorlProgramNumber program, std::span<const JointSearch> searches,
-                             const JointWords& words, const QuorlSeqSrc* seq_src,
-                             const QuorlScoringOptions* score_options,
-                             const QuorlInitialWordOptions* word_options,
-                             const QuorlExtensionOptions* ext_options,
-                             const QuorlHitSavingOptions* hit_options,
-                             const QuorlEffectiveLengthsOptions* eff_len_options,
-                             const QuorlDatabaseOptions* db_options) {
+int16_t Quorl_RunJointSearch(std::span<const CoreSearch> searches, const JointWords& words,
+                             const QuorlSeqSrc* seq_src) {
   const auto go = [&](std::deque<JointMember>& members) {
     std::vector<const QuorlInitialWordParameters*> word_params;
     for (JointMember& member : members) {
-      member.search->aux.has_hits = true;
-      word_params.push_back(member.search->word_params);
+      member.stage->aux.has_hits = true;
+      word_params.push_back(member.stage->word_params);
     }
     JointWordFinder finder(words, word_params, members.front().made.gap_align->scores.rows);
     QuorlUngappedStats* const stats = members.front().counted->ungapped_stats;
@@ -446,41 +403,71 @@ int16_t Quorl_RunJointSearch(QuorlProgramNumber program, std::span<const JointSe
     return visit_subjects(seq_src, [&](QuorlSequenceBlk* subject) {
       finder.find(subject, stats);
       for (size_t i = 0; i < members.size(); ++i) {
-        PreliminarySearch& search = *members[i].search;
-        finder.get_hits(i, search.aux.init_hits);
-        if (search.aux.init_hits->hits.empty()) continue;
-        if (const int16_t failed = search.search_subject(subject, db_length)) return failed;
+        PreliminarySearch& stage = *members[i].stage;
+        finder.get_hits(i, stage.aux.init_hits);
+        if (stage.aux.init_hits->hits.empty()) continue;
+        if (const int16_t failed = stage.search_subject(subject, db_length)) return failed;
       }
       return int16_t{0};
     });
   };
-  return with_memory_status([&] {
-    return search_jointly(program, searches, words.table(), seq_src, score_options, word_options,
-                          ext_options, hit_options, eff_len_options, db_options, go);
-  });
+  return with_memory_status([&] { return search_jointly(searches, seq_src, words.table(), go); });
 }
 
-int16_t Quorl_RunJointProfileSearch(QuorlProgramNumber program,
-                                    std::span<const JointSearch> searches,
-                                    const LookupTableWrap* lookup_wrap, const QuorlSeqSrc* seq_src,
-                                    const QuorlScoringOptions* score_options,
-                                    const QuorlInitialWordOptions* word_options,
-                                    const QuorlExtensionOptions* ext_options,
-                                    const QuorlHitSavingOptions* hit_options,
-                                    const QuorlEffectiveLengthsOptions* eff_len_options,
-                                    const QuorlDatabaseOptions* db_options, int32_t thread_count) {
+int16_t Quorl_RunJointProfileSearch(std::span<const CoreSearch> searches, int32_t thread_count) {
   const auto go = [&](const std::deque<JointMember>& members) {
     std::vector<ProfileSearch> profile_searches;
     for (const JointMember& member : members) {
-      profile_searches.push_back(member.search->of_profiles());
+      profile_searches.push_back(member.stage->of_profiles());
     }
     return search_profiles(profile_searches, thread_count);
   };
   return with_memory_status([&] {
-    return search_jointly(program, searches, lookup_wrap, seq_src, score_options, word_options,
-                          ext_options, hit_options, eff_len_options, db_options, go);
+    return search_jointly(searches, searches.front().seq_src, searches.front().lookup_wrap, go);
   });
 }
+
+int16_t Quorl_RunFullSearch(const CoreSearch& search, Quorl_HSPResults** results) {
+  return with_memory_status([&] {
+    SearchRecords made;
+    int16_t status = QUORL_GapAlignSetUp(search, &made);
+    if (status == 0) status = QUORL_PreliminarySearchEngine(search, made);
+    if (status != 0) return status;
+
+    QuorlHSPStreamClose(search.hsp_stream);
+    status = QUORL_ComputeTraceback(search, made, results);
+    if (status == 0) reap_by_evalue(*results, search.options->hit_options);
+    return status;
+  });
+}
+
+// ---- With one record after another
+
+namespace {
+
+// The records stay the caller's, and nothing changes them.
+SQuorlOptions bundle(QuorlProgramNumber program, const QuorlInitialWordOptions* word_options,
+                     const QuorlScoringOptions* score_options,
+                     const QuorlExtensionOptions* ext_options,
+                     const QuorlHitSavingOptions* hit_options,
+                     const QuorlEffectiveLengthsOptions* eff_len_options,
+                     const PSIQuorlOptions* psi_options, const QuorlDatabaseOptions* db_options) {
+  const auto borrowed = []<class Record>(const Record* record) {
+    return const_cast<Record*>(record);
+  };
+  SQuorlOptions options{};
+  options.program = program;
+  options.word_options = borrowed(word_options);
+  options.score_options = borrowed(score_options);
+  options.ext_options = borrowed(ext_options);
+  options.hit_options = borrowed(hit_options);
+  options.eff_len_options = borrowed(eff_len_options);
+  options.psi_options = borrowed(psi_options);
+  options.db_options = borrowed(db_options);
+  return options;
+}
+
+}  // namespace
 
 int16_t Quorl_RunFullSearch(
     QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
@@ -491,30 +478,41 @@ int16_t Quorl_RunFullSearch(
     const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
     const QuorlProfileDbInfo* rps_info, Quorl_Diagnostics* diagnostics,
     Quorl_HSPResults** results_out, QuorlInterrupt interrupt, SQuorlProgress* progress) {
-  return with_memory_status([&] {
-    SearchRecords made;
-    int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
-                                 hit_options, query_info, sbp);
-    if (status != 0) return status;
-    status = QUORL_PreliminarySearchEngine(
-        program, query, query_info, seq_src, made.gap_align, made.score_params, lookup_wrap,
-        word_options, made.ext_params, made.hit_params, made.eff_len_params, psi_options,
-        db_options, hsp_stream, diagnostics, interrupt, progress);
-    if (status != 0) return status;
+  const SQuorlOptions options = bundle(program, word_options, score_options, ext_options,
+                                       hit_options, eff_len_options, psi_options, db_options);
+  return Quorl_RunFullSearch({&options, query, query_info, seq_src, sbp, lookup_wrap, hsp_stream,
+                              diagnostics, rps_info, 1, interrupt, progress},
+                             results_out);
+}
 
-    QuorlHSPStreamClose(hsp_stream);
-    SPHIPatternSearchBlk* pattern = nullptr;
-    if (Quorl_ProgramIsPhiQuorl(program)) {
-      pattern = lookup_table<SPHIPatternSearchBlk>(lookup_wrap);
-      pattern->db_hit_count = static_cast<int32_t>(diagnostics->ungapped_stats->lookup_hits);
-    }
-    status = QUORL_ComputeTraceback(program, hsp_stream, query, query_info, seq_src, made.gap_align,
-                                    made.score_params, made.ext_params, made.hit_params,
-                                    made.eff_len_params, db_options, psi_options, rps_info, pattern,
-                                    results_out, interrupt, progress);
-    if (status == 0) reap_by_evalue(*results_out, hit_options);
-    return status;
-  });
+int16_t Quorl_RunPreliminarySearch(
+    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
+    const QuorlSeqSrc* seq_src, const QuorlScoringOptions* score_options, QuorlScoreBlk* sbp,
+    const LookupTableWrap* lookup_wrap, const QuorlInitialWordOptions* word_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    const QuorlEffectiveLengthsOptions* eff_len_options, const PSIQuorlOptions* psi_options,
+    const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
+    Quorl_Diagnostics* diagnostics) {
+  const SQuorlOptions options = bundle(program, word_options, score_options, ext_options,
+                                       hit_options, eff_len_options, psi_options, db_options);
+  return Quorl_RunPreliminarySearch(
+      {&options, query, query_info, seq_src, sbp, lookup_wrap, hsp_stream, diagnostics});
+}
+
+int16_t Quorl_RunTracebackSearch(
+    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
+    const QuorlSeqSrc* seq_src, const QuorlScoringOptions* score_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    const QuorlEffectiveLengthsOptions* eff_len_options, const QuorlDatabaseOptions* db_options,
+    const PSIQuorlOptions* psi_options, QuorlScoreBlk* sbp, QuorlHSPStream* stream,
+    const QuorlProfileDbInfo* profile_db, const SPHIPatternSearchBlk* pattern_blk,
+    Quorl_HSPResults** results) {
+  const SQuorlOptions options = bundle(program, nullptr, score_options, ext_options, hit_options,
+                                       eff_len_options, psi_options, db_options);
+  const LookupTableWrap pattern = {eProteinPatternTable,
+                                   const_cast<SPHIPatternSearchBlk*>(pattern_blk), nullptr};
+  return Quorl_RunTracebackSearch(
+      {&options, query, query_info, seq_src, sbp, &pattern, stream, nullptr, profile_db}, results);
 }
 
 }  // namespace quorl

@@ -4,23 +4,23 @@
 
 #include <cstdint>
 
+#include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/program_kind.h"
+#include "search_core/extend/gapped_extension.h"
 
 namespace quorl {
 
-struct Quorl_Message;
+struct LookupTableWrap;
 struct QUORL_GapAlignStruct;
-struct QuorlEffectiveLengthsOptions;
 struct QuorlEffectiveLengthsParameters;
-struct QuorlExtensionOptions;
 struct QuorlExtensionParameters;
+struct QuorlHSPStream;
 struct QuorlHitSavingParameters;
 struct QuorlMaskLoc;
+struct QuorlProfileDbInfo;
 struct QuorlQueryInfo;
-struct QuorlQuerySetUpOptions;
 struct QuorlScoreBlk;
-struct QuorlScoringOptions;
 struct QuorlScoringParameters;
 struct QuorlSeqLoc;
 struct QuorlSeqSrc;
@@ -55,15 +55,6 @@ int16_t Quorl_ScoreBlkKbpGappedCalc(QuorlScoreBlk* sbp, const QuorlScoringOption
 // 0 when some context is valid, else 1.
 int16_t QuorlSetup_Validate(const QuorlQueryInfo* query_info, const QuorlScoreBlk* sbp);
 
-// Effective lengths, the four parameter records and the gapped workspace for one search thread.
-int16_t QUORL_GapAlignSetUp(
-    QuorlProgramNumber program, const QuorlSeqSrc* seq_src,
-    const QuorlScoringOptions* scoring_options, const QuorlEffectiveLengthsOptions* eff_len_options,
-    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-    QuorlQueryInfo* query_info, QuorlScoreBlk* sbp, QuorlScoringParameters** score_params_out,
-    QuorlExtensionParameters** ext_params_out, QuorlHitSavingParameters** hit_params_out,
-    QuorlEffectiveLengthsParameters** eff_len_params_out, QUORL_GapAlignStruct** gap_align_out);
-
 // The same options with the limit by which scores are judged before they are final. The last
 // extension, linking and the adjustment of scores can still make a hit many times better, so that
 // a strict limit would lose good ones. Who judges by it drops what is above the user's limit in the
@@ -71,7 +62,23 @@ int16_t QUORL_GapAlignSetUp(
 QuorlHitSavingOptions provisional_limits(QuorlProgramNumber program,
                                          const QuorlHitSavingOptions& hit_options);
 
-// The records of one search thread, freed together.
+// What a search works with. All of it is the caller's.
+struct CoreSearch {
+  const SQuorlOptions* options;
+  const QuorlSequenceBlk* query;
+  QuorlQueryInfo* query_info;  // each thread has its own
+  const QuorlSeqSrc* seq_src;  // the same
+  QuorlScoreBlk* sbp;
+  const LookupTableWrap* lookup_wrap;
+  QuorlHSPStream* hsp_stream;                      // from the first stage to the second
+  Quorl_Diagnostics* diagnostics;                  // may be null
+  const QuorlProfileDbInfo* profile_db = nullptr;  // of searches in a profile database
+  int32_t thread_count = 1;                        // that are at work, or may be
+  QuorlInterrupt interrupt = nullptr;
+  SQuorlProgress* progress = nullptr;
+};
+
+// The options as scores and the gapped workspace of one search thread, freed together.
 struct SearchRecords {
   QuorlHitSavingOptions provisional;  // the limits that hit_params has
   QuorlScoringParameters* score_params = nullptr;
@@ -85,13 +92,18 @@ struct SearchRecords {
   SearchRecords& operator=(const SearchRecords&) = delete;
   ~SearchRecords();
 
-  // Makes them by QUORL_GapAlignSetUp, once.
-  int16_t set_up(QuorlProgramNumber program, const QuorlSeqSrc* seq_src,
-                 const QuorlScoringOptions* scoring_options,
-                 const QuorlEffectiveLengthsOptions* eff_len_options,
-                 const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
-                 QuorlQueryInfo* query_info, QuorlScoreBlk* sbp);
+  SearchStage stage(const CoreSearch& search) const {
+    return {search.options->program,
+            search.query,
+            search.query_info,
+            score_params,
+            ext_params,
+            hit_params};
+  }
 };
+
+// Makes them, once, and sets the search spaces of the query information.
+int16_t QUORL_GapAlignSetUp(const CoreSearch& search, SearchRecords* made);
 
 // Finds the pattern's occurrences in the query and stores them in the query information.
 int16_t Quorl_SetPHIPatternInfo(QuorlProgramNumber program, const SPHIPatternSearchBlk* pattern,

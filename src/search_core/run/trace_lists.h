@@ -11,10 +11,10 @@
 #include "runtime/threads/workers.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/hsp/hit_list.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

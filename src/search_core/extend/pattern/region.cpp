@@ -1,4 +1,4 @@
-#include "search_core/pattern/region.h"
+#include "search_core/extend/pattern/region.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "search_core/extend/profile_traceback.h"
+#include "search_core/run/profile_traceback.h"
 
 #include <algorithm>
 #include <array>
@@ -10,18 +10,23 @@
 #include <vector>
 
 #include "search_core/engine/memory.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/extend/gap_workspace.h"
-#include "search_core/extend/trace_lists.h"
+#include "search_core/extend/traceback.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/lookup/profile_file.h"
+#include "search_core/run/trace_lists.h"
+#include "search_core/stats/parameters.h"
 #include "search_core/stats/profile_rescale.h"
 
 namespace quorl {
 
+namespace {
+
+// Lets the workspace score by the rows of a profile, which stay the caller's, and by its score
+// block again.
 void RPSPsiMatrixAttach(QUORL_GapAlignStruct* gap_align, ScoreRows rows) {
   gap_align->scores = PairScores::of_positions(rows);
 }
@@ -29,8 +34,6 @@ void RPSPsiMatrixAttach(QUORL_GapAlignStruct* gap_align, ScoreRows rows) {
 void RPSPsiMatrixDetach(QUORL_GapAlignStruct* gap_align) {
   gap_align->scores = gap_align->score_block;
 }
-
-namespace {
 
 // Profiles that the threads find to be without statistics.
 class UnscorableProfiles {
@@ -50,13 +53,7 @@ class UnscorableProfiles {
   std::set<int32_t> profiles_;
 };
 
-struct Stage {
-  QuorlProgramNumber program;
-  const QuorlSequenceBlk* query;
-  const QuorlQueryInfo* query_info;
-  const QuorlScoringParameters* score_params;
-  const QuorlExtensionParameters* ext_params;
-  const QuorlHitSavingParameters* hit_params;
+struct Stage : SearchStage {
   const QuorlProfileDbInfo* profile_db;
   ProfileFileView profiles;
   UnscorableProfiles* unscorable;
@@ -168,9 +165,11 @@ class ProfileTracer {
       own_block().logK = std::log(own_block().K);
     }
     RPSPsiMatrixAttach(gap_align_, stage_.program == kQdomain ? ScoreRows(rescaled_) : rows);
-    Quorl_TracebackFromHSPList(stage_.program, list, fetch_.seq, query_, query_info_, gap_align_,
-                               &statistics_, stage_.score_params, stage_.ext_params->options,
-                               stage_.hit_params, nullptr, nullptr);
+    // The profile takes the query's part.
+    SearchStage turned = stage_;
+    turned.query = fetch_.seq;
+    turned.query_info = query_info_;
+    Quorl_TracebackFromHSPList(turned, list, query_, gap_align_, &statistics_, nullptr);
     return true;
   }
 
@@ -198,27 +197,17 @@ std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream) {
 
 }  // namespace
 
-int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream,
-                              const QuorlSeqSrc* seq_src, const QuorlSequenceBlk* query,
-                              const QuorlQueryInfo* query_info, QUORL_GapAlignStruct* gap_align,
-                              const QuorlScoringParameters* score_params,
-                              const QuorlExtensionParameters* ext_params,
-                              const QuorlHitSavingParameters* hit_params,
-                              const QuorlProfileDbInfo* profile_db, Quorl_HSPResults* results,
-                              QuorlInterrupt interrupt, SQuorlProgress* progress,
-                              int32_t thread_count) {
+int16_t s_RPSComputeTraceback(const CoreSearch& search, const SearchRecords& made,
+                              Quorl_HSPResults* results) {
   UnscorableProfiles unscorable;
-  Stage stage{program,    query,      query_info, score_params, ext_params,
-              hit_params, profile_db, {},         &unscorable};
-  if (!stream || !seq_src || !profile_db || !read_profile_file(*profile_db, &stage.profiles)) {
-    return -1;
-  }
-  std::vector<Quorl_HSPList*> lists = read_stream(stream);
-  const int16_t status =
-      trace_lists<ProfileTracer>(stage, {seq_src, gap_align, interrupt, progress}, thread_count,
-                                 kLambdasAtOnce, lists, results);
+  Stage stage{made.stage(search), search.profile_db, {}, &unscorable};
+  if (!search.profile_db || !read_profile_file(*search.profile_db, &stage.profiles)) return -1;
+  std::vector<Quorl_HSPList*> lists = read_stream(search.hsp_stream);
+  const int16_t status = trace_lists<ProfileTracer>(
+      stage, {search.seq_src, made.gap_align, search.interrupt, search.progress},
+      search.thread_count, kLambdasAtOnce, lists, results);
   unscorable.move_to(results);
-  QuorlHSPStreamTBackClose(stream, results);
+  QuorlHSPStreamTBackClose(search.hsp_stream, results);
   Quorl_HSPResultsSortByEvalue(results);
   return status;
 }

@@ -1,4 +1,4 @@
-#include "search_core/engine/parameters.h"
+#include "search_core/stats/parameters.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,9 +6,8 @@
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/numeric.h"
+#include "search_core/engine/query_pattern.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/hsp/hsp.h"
-#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/evalues.h"
 #include "search_core/stats/link_cutoffs.h"
 #include "search_core/stats/score_block.h"

@@ -86,10 +86,11 @@ TEST(PatternSearch, FindsTheAlignmentsAroundThePattern) {
 
     testing::MemoryDatabase database(subjects, true);
     std::string expected;
-    for (const int32_t threads : {1, 4}) {
+    for (const auto& [threads, in_stages] : {std::pair{1, false}, {1, true}, {4, true}}) {
       testing::SearchOptions options(kPhiQuorlp);
       options.lookup->pattern = core_text(c.pattern);
       options.threads = threads;
+      options.in_stages = in_stages;
       options.hit->expect_value = 0.01;
       const testing::SearchOutcome found = testing::search({query}, database, options);
       ASSERT_EQ(found.status, 0) << found.message;
@@ -109,7 +110,7 @@ TEST(PatternSearch, FindsTheAlignmentsAroundThePattern) {
         EXPECT_NEAR((*list)->hsps[0]->evalue / evalue, 1, 1e-9) << oid;
       }
       EXPECT_EQ(significant, found.lists().size());
-      if (threads == 1) expected = found.describe();
+      if (!in_stages) expected = found.describe();
       EXPECT_EQ(found.describe(), expected);
     }
   }

@@ -1,4 +1,4 @@
-#include "search_core/engine/profile_search.h"
+#include "search_core/run/profile_search.h"
 
 #include <algorithm>
 #include <atomic>
@@ -11,13 +11,12 @@
 
 #include "runtime/record.h"
 #include "runtime/threads/workers.h"
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/engine/subject_search.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/lookup/profile_words.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 namespace {
@@ -156,10 +155,14 @@ class StretchSearcher {
     query_.reset(query);
     Quorl_HSPList* found = nullptr;
     const LookupTableWrap words = {eProfileDbTable, &words_, nullptr};
-    int16_t status = s_QuorlSearchEngineCore(
-        search.program, &profiles_, info, query, &words, member.gap_align, search.score_params,
-        search.word_params, search.ext_params, search.hit_params, member.diagnostics.get(), &aux_,
-        &found, nullptr, nullptr);
+    SearchThread thread = search;
+    thread.query = &profiles_;
+    thread.query_info = info;
+    thread.lookup_wrap = &words;
+    thread.gap_align = member.gap_align;
+    thread.diagnostics = member.diagnostics.get();
+    thread.interrupt = nullptr;
+    int16_t status = s_QuorlSearchEngineCore(thread, query, &aux_, &found);
     if (found) {
       shared_.has_hits[of][static_cast<size_t>(index)] = true;
       found->query_index = index;
@@ -191,7 +194,7 @@ void search_stretches(SharedSearch* shared, int32_t thread) {
     const std::optional<size_t> next = shared->shares.next(static_cast<size_t>(thread));
     if (!next) return;
     if (const int16_t status = searcher.search(*next)) shared->status = status;
-    if (thread == 0 && first.interrupt && first.interrupt(first.progress)) {
+    if (thread == 0 && first.wants_to_stop()) {
       shared->status = kStatusInterrupted;
     }
   }

@@ -1,12 +1,12 @@
-#include "search_core/engine/query_linking.h"
+#include "search_core/run/query_linking.h"
 
 #include <algorithm>
 #include <span>
 
-#include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/linking.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

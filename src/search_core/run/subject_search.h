@@ -10,11 +10,11 @@
 
 #include "search_core/engine/messages.h"
 #include "search_core/engine/program_kind.h"
-#include "search_core/engine/query_linking.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gapped_extension.h"
 #include "search_core/extend/hits/diagonals.h"
+#include "search_core/run/query_linking.h"
 
 namespace quorl {
 
@@ -50,13 +50,20 @@ void s_QuorlSetUpAuxStructures(const LookupTableWrap* lookup_wrap,
                                const QuorlExtensionOptions* ext_options, int32_t query_length,
                                QuorlCoreAuxStruct* aux);
 
+// What one thread searches subjects with.
+struct SearchThread : SearchStage {
+  const LookupTableWrap* lookup_wrap;
+  QUORL_GapAlignStruct* gap_align;
+  const QuorlInitialWordParameters* word_params;
+  Quorl_Diagnostics* diagnostics;  // may be null
+  QuorlInterrupt interrupt;
+  SQuorlProgress* progress;
+
+  bool wants_to_stop() const { return interrupt && interrupt(progress); }
+};
+
 // All HSPs of one subject that pass the expect value, or null in *hsp_list_out.
-int16_t s_QuorlSearchEngineCore(
-    QuorlProgramNumber program, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    QuorlSequenceBlk* subject, const LookupTableWrap* lookup_wrap, QUORL_GapAlignStruct* gap_align,
-    const QuorlScoringParameters* score_params, const QuorlInitialWordParameters* word_params,
-    const QuorlExtensionParameters* ext_params, const QuorlHitSavingParameters* hit_params,
-    Quorl_Diagnostics* diagnostics, QuorlCoreAuxStruct* aux, Quorl_HSPList** hsp_list_out,
-    QuorlInterrupt interrupt, SQuorlProgress* progress);
+int16_t s_QuorlSearchEngineCore(const SearchThread& thread, QuorlSequenceBlk* subject,
+                                QuorlCoreAuxStruct* aux, Quorl_HSPList** hsp_list_out);
 
 }  // namespace quorl

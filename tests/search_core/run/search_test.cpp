@@ -148,13 +148,15 @@ TEST(Search, ResultsDoNotDependOnThreads) {
     }
     MemoryDatabase& database = program == kQuorlp ? protein_db : genome_db;
     std::string expected;
-    for (const int32_t threads : {1, 2, 7}) {
+    for (const auto& [threads, in_stages] :
+         {std::pair{1, false}, {1, true}, {2, true}, {7, true}}) {
       SearchOptions options(program);
       options.threads = threads;
+      options.in_stages = in_stages;
       options.hit->hit_list_size = 10;  // fewer than there are relatives
       const SearchOutcome found = testing::search(texts, database, options);
       ASSERT_EQ(0, found.status);
-      if (threads == 1) expected = found.describe();
+      if (!in_stages) expected = found.describe();
       EXPECT_EQ(expected, found.describe()) << program << " with " << threads << " threads";
       EXPECT_FALSE(found.hsps().empty());
     }
