@@ -1,10 +1,13 @@
 # Each folder of src/apps is one program. The threaded ones are those that search with several
-# threads; in the others every thread operation runs in the caller.
+# threads; in the others every thread operation runs in the caller: what threads_off.cpp defines
+# stands in for what the library would.
 set(threaded_programs qmain qgreedy qdomain qprofile qcluster motifseed profscan)
 
 function(quorl_program name threads)
-  add_executable(${name} ${ARGN} ${PROJECT_SOURCE_DIR}/src/runtime/process_main.cpp
-                 ${PROJECT_SOURCE_DIR}/src/runtime/threads/threads_${threads}.cpp)
+  add_executable(${name} ${ARGN} ${PROJECT_SOURCE_DIR}/src/runtime/process_main.cpp)
+  if(NOT threads)
+    target_sources(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src/runtime/threads/threads_off.cpp)
+  endif()
   target_link_libraries(${name} PRIVATE quorl)
   if(NOT QUORL_SANITIZE)
     # Programs start faster with a C++ library of their own, less what they don't use of it, and run

@@ -28,7 +28,7 @@ class AddressFilter {
  private:
   static constexpr size_t kCounters = size_t{1} << 20;
   static constexpr uint8_t kMany = 255;  // a counter that was there once never comes down
-  static constexpr size_t place(const void* data) {
+  static size_t place(const void* data) {
     return reinterpret_cast<uintptr_t>(data) / alignof(std::max_align_t) % kCounters;
   }
   const std::atomic<uint8_t>& count(const void* data) const { return counters_[place(data)]; }

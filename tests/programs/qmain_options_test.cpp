@@ -212,12 +212,12 @@ TEST_F(QmainOptions, CheckpointsTakeThePlaceOfTheMatrix) {
 
 TEST_F(QmainOptions, ChooseWhatIsSearchedAndShown) {
   // Two exons, the second one with a residue that only genetic code 4 knows.
-  const std::string first = random_.protein(60),
-                    second = random_.protein(30) + "W" + random_.protein(30);
+  const std::string first = random_.protein(60), end = random_.protein(30),
+                    second = random_.protein(30) + "W" + end;
   std::string exon = coding_dna(second);
   exon.replace(90, 3, "TGA");
-  const std::string gene =
-      random_.dna(99) + coding_dna(first) + random_.dna(300) + exon + random_.dna(60);
+  const std::string after = random_.dna(60), between = random_.dna(300),
+                    gene = random_.dna(99) + coding_dna(first) + between + exon + after;
   make_database("protein", {first + second, random_.protein(500)}, true);
   make_database("gene", {gene, random_.dna(5000)}, false);
   write("reads.fa", fasta({gene, reverse_complement(gene)}));

@@ -21,8 +21,9 @@ class ProfileSearches : public ProgramTest {
     write("query.fa", ">query\n" + random_.mutate(ancestor, 60) + "\n");
     std::string database;
     for (int i = 0; i < 60; ++i) {
-      database += ">member" + std::to_string(i) + "\n" + random_.protein(40) +
-                  random_.mutate(ancestor, 60) + random_.protein(40) + "\n";
+      const std::string after = random_.protein(40), relative = random_.mutate(ancestor, 60);
+      database +=
+          ">member" + std::to_string(i) + "\n" + random_.protein(40) + relative + after + "\n";
     }
     for (int i = 0; i < 400; ++i) {
       database += ">other" + std::to_string(i) + "\n" + random_.protein(250) + "\n";

@@ -1,6 +1,7 @@
 // One search, one answer: whatever the number of threads, the volumes of the database and the way
 // in which the queries are handed over.
 #include <algorithm>
+#include <cstring>
 #include <sstream>
 #include <vector>
 
@@ -91,13 +92,34 @@ TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
   }
 }
 
+// As the README shares a search between machines.
+TEST_F(SameAnswers, ForPiecesThatAreSearchedAsJobs) {
+  const std::string cut =
+      "rm -f piece*; awk '/^>/ && n++ % 4 == 0 "
+      "{piece = sprintf(\"piece%04d.fa\", n / 4)} {print > piece}' queries.fa";
+  for (const char* search :
+       {"quorlp -d one/proteins", "quorln -r 2 -d one/genes", "quorlx -d one/proteins",
+        "tquorln -d one/genes", "tquorlx -d one/genes"}) {
+    const bool is_protein = std::strstr(search, "quorlp") || std::strstr(search, "tquorln");
+    std::string queries;
+    for (const std::string& query : is_protein ? protein_queries_ : gene_queries_) queries += query;
+    write("queries.fa", queries);
+    const std::string line = std::string("qmain -m 8 -e 100 -p ") + search + " -i ";
+    ASSERT_EQ(run(cut + " && ls piece*.fa | xargs -P 4 -I{} " + line + "{} -o {}.tsv").status, 0);
+    const std::string hits = run(line + "queries.fa").out;
+    EXPECT_GT(std::ranges::count(hits, '\n'), 15) << search;
+    EXPECT_TRUE(run("cat piece*.tsv").out == hits) << search;
+  }
+}
+
 // A strict limit shows what a default search shows within it, however far the last steps raise
 // scores.
 TEST_F(SameAnswers, ForStrictLimits) {
   // Relatives from good ones to those that are hardly found.
   std::string database, proteins, genes;
   for (int i = 0; i < 100; ++i) {
-    const std::string protein = random_.protein(80 + 2 * i), relative = random_.mutate(protein, 70, 8);
+    const std::string protein = random_.protein(80 + 2 * i),
+                      relative = random_.mutate(protein, 70, 8);
     database += ">s" + std::to_string(i) + "\n" + random_.protein(50) + protein + "\n";
     proteins += ">q" + std::to_string(i) + "\n" + relative + "\n";
     genes += ">q" + std::to_string(i) + "\n" + testing::coding_dna(relative) + "\n";

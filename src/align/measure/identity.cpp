@@ -16,6 +16,8 @@ namespace quorl {
 
 namespace {
 
+void warn(const char* text) { post_error("salstat", SEV_WARNING, 0, 0, "%s", text); }
+
 template <class... Values>
 void warn(const char* format, Values... values) {
   post_error("salstat", SEV_WARNING, 0, 0, format, values...);

@@ -7,10 +7,12 @@
 #include <iterator>
 #include <string_view>
 #include <system_error>
+#include <type_traits>
 
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
 #include "runtime/files/part_reader.h"
+#include "runtime/text/text_number.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/profile_rescale.h"
 #include "search_core/stats/valid_scores.h"
@@ -36,9 +38,14 @@ class TextReader {
   bool number(T* value) {
     const char* const end = rest_.data() + rest_.size();
     const char* const begin = std::find_if_not(rest_.data(), end, is_blank);
-    const auto [stop, error] = std::from_chars(begin, end, *value);
-    rest_ = {stop, end};
-    return error == std::errc() && (stop == end || is_blank(*stop));
+    std::from_chars_result parsed;
+    if constexpr (std::is_floating_point_v<T>) {
+      parsed = real_from_chars(begin, end, *value);
+    } else {
+      parsed = std::from_chars(begin, end, *value);
+    }
+    rest_ = {parsed.ptr, end};
+    return parsed.ec == std::errc() && (parsed.ptr == end || is_blank(*parsed.ptr));
   }
   TextReader line() {
     const size_t end = rest_.find('\n');

@@ -249,6 +249,12 @@ struct Member {
   };
   Versions not_written = {}, not_read = {};
 
+  template <class T>
+  constexpr Member with(T Member::*field, std::type_identity_t<T> value) const {
+    Member changed = *this;
+    changed.*field = value;
+    return changed;
+  }
   constexpr Member called(const char* element) const { return with(&Member::name, element); }
   constexpr Member absent_as(int32_t value) const { return with(&Member::absent, value); }
   constexpr Member chosen_as(int16_t number) const { return with(&Member::choice, number); }
@@ -262,12 +268,6 @@ struct Member {
   }
   constexpr Member not_in(int16_t from, int16_t to, const char* message) const {
     return stripped(from, to, message).dropped(from, to, message);
-  }
-  template <class T>
-  constexpr Member with(T Member::*field, std::type_identity_t<T> value) const {
-    Member changed = *this;
-    changed.*field = value;
-    return changed;
   }
 };
 
@@ -289,6 +289,12 @@ struct Traits {
   bool (*complete)(void* record) = nullptr;  // after the last member has been read
   void (*freeing)(void* record) = nullptr;
 
+  template <class T>
+  constexpr Traits with(T Traits::*field, std::type_identity_t<T> value) const {
+    Traits changed = *this;
+    changed.*field = value;
+    return changed;
+  }
   constexpr Traits chosen_by(size_t offset) const {
     return with(&Traits::choice, static_cast<uint16_t>(offset));
   }
@@ -309,12 +315,6 @@ struct Traits {
   }
   constexpr Traits on_freeing(void (*function)(void*)) const {
     return with(&Traits::freeing, function);
-  }
-  template <class T>
-  constexpr Traits with(T Traits::*field, std::type_identity_t<T> value) const {
-    Traits changed = *this;
-    changed.*field = value;
-    return changed;
   }
 };
 

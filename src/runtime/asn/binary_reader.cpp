@@ -16,6 +16,7 @@
 #include "runtime/asn/type_tree.h"
 #include "runtime/byte_store.h"
 #include "runtime/memory.h"
+#include "runtime/text/text_number.h"
 
 namespace quorl {
 namespace {
@@ -287,7 +288,7 @@ bool real_from(std::string_view content, double& value) {
   value = 0;
   if (exponent < std::numeric_limits<double>::min_exponent10) return true;
   const bool does_not_fit = exponent > std::numeric_limits<double>::max_exponent10 ||
-                            std::from_chars(text, end, value).ec == std::errc::result_out_of_range;
+                            real_from_chars(text, end, value).ec == std::errc::result_out_of_range;
   if (does_not_fit && !is_small) {
     value = std::copysign(std::numeric_limits<double>::max(), *text == '-' ? -1 : 1);
   }

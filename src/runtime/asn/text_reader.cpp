@@ -16,6 +16,7 @@
 #include "runtime/byte_store.h"
 #include "runtime/math/special_functions.h"
 #include "runtime/memory.h"
+#include "runtime/text/text_number.h"
 
 namespace quorl {
 namespace {
@@ -107,7 +108,7 @@ bool read_real(AsnIo* stream, const AsnType* type, double& value) {
     const std::string_view token = stream->token;
     if (i == 1 && is_good) {
       is_good =
-          std::from_chars(token.data(), token.data() + token.size(), mantissa).ec == std::errc();
+          real_from_chars(token.data(), token.data() + token.size(), mantissa).ec == std::errc();
     }
     if (i == 3 && is_good) is_good = number_from(token, base);
     if (i == 5 && is_good) is_good = number_from(token, exponent);

@@ -1,7 +1,12 @@
 #include "runtime/text/text_number.h"
 
-#include <charconv>
+#include <algorithm>
+#include <cerrno>
+#include <clocale>
+#include <cmath>
+#include <cstdlib>
 #include <limits>
+#include <string>
 
 #include "runtime/memory.h"
 #include "runtime/text/text.h"
@@ -53,6 +58,31 @@ char* Qel_Int8ToString(int64_t value, char* buffer, size_t size) {
   *buffer = '-';
   return Qel_Uint8ToString(0 - magnitude, buffer + 1, size - 1) ? buffer : nullptr;
 }
+
+#if defined(_LIBCPP_VERSION) && _LIBCPP_VERSION < 200000
+std::from_chars_result real_from_chars(const char* first, const char* last, double& value) {
+  // strtod also takes leading blanks, a plus sign and numbers to the base 16.
+  if (first == last || is_space(*first) || *first == '+')
+    return {first, std::errc::invalid_argument};
+  const std::string text(first,
+                         std::find_if(first, last, [](char c) { return c == 'x' || c == 'X'; }));
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  char* end;
+  errno = 0;
+  const double number = strtod_l(text.c_str(), &end, plain);
+  const char* const after = first + (end - text.c_str());
+  if (after == first) return {first, std::errc::invalid_argument};
+  if (errno == ERANGE && (number == 0 || std::isinf(number))) {
+    return {after, std::errc::result_out_of_range};
+  }
+  value = number;
+  return {after, std::errc()};
+}
+#else
+std::from_chars_result real_from_chars(const char* first, const char* last, double& value) {
+  return std::from_chars(first, last, value);
+}
+#endif
 
 uint8_t* Uint8ToBytes(uint64_t value) {
   auto* bytes = static_cast<uint8_t*>(Qel_MemNew(8));

@@ -1,4 +1,4 @@
-// Which build of the thread interface a program has. It links one of two files: threads_on.cpp or
+// Whether a program has threads. The library says yes (threads_on.cpp), unless the program brings
 // threads_off.cpp.
 #pragma once
 

@@ -26,6 +26,9 @@ struct Listing {
   char* at;
   size_t room;
 
+  void add(const char* line) {
+    if (at) Qel_LabelCopyNext(&at, line, &room);
+  }
   template <class... Values>
   void add(const char* format, Values... values) {
     if (!at) return;

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <iterator>
+#include <string>
 
 #include "objects/descriptor.h"
 #include "objects/general.h"

@@ -21,6 +21,11 @@ namespace quorl {
 
 namespace {
 
+bool refuse(const char* text) {
+  post_error("SeqAccess", SEV_ERROR, 0, 0, "%s", text);
+  return false;
+}
+
 template <class... Values>
 bool refuse(const char* format, Values... values) {
   post_error("SeqAccess", SEV_ERROR, 0, 0, format, values...);

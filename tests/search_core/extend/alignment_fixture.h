@@ -60,8 +60,9 @@ class AlignmentTest : public ::testing::Test {
     score_params.gap_extend = extend;
   }
 
+  // The same on every machine, which the distributions of the standard library are not.
   int32_t random(int32_t low, int32_t high) {
-    return std::uniform_int_distribution<int32_t>(low, high)(generator);
+    return low + static_cast<int32_t>(uint64_t{generator()} * uint64_t(high - low + 1) >> 32);
   }
   Letters random_letters(int32_t length, uint8_t first, uint8_t last) {
     Letters letters(static_cast<size_t>(length));

@@ -83,7 +83,7 @@ class ContextCutoffs {
 
   const ContextIndex::Limits& limits() const {
     if (index_.limits) return *index_.limits;
-    ContextIndex::Limits& limits = index_.limits.emplace();
+    ContextIndex::Limits& limits = index_.limits.emplace(ContextIndex::Limits{});
     for (int32_t i = 0; i <= last_context_; ++i) {
       if (contexts_[i].query_length == 0) continue;
       limits.lowest_cutoff = std::min(limits.lowest_cutoff, cutoffs_[i].cutoff_score);

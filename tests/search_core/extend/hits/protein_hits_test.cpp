@@ -281,7 +281,7 @@ TEST(ProteinSubjectsInARow, HaveTheHitsThatEachHasAlone) {
       EXPECT_EQ(counts.extended, stats.extensions);
       EXPECT_EQ(counts.stretches, stats.subjects_with_hits);
     });
-    EXPECT_GT(forms, 0);
+    EXPECT_TRUE(forms > 0 || usable_instructions < Instructions::kAvx2);
   }
 }
 
@@ -325,7 +325,7 @@ TEST(TranslatedSubjectsInARow, HaveTheHitsThatEachFrameHasAlone) {
       return int16_t{0};
     });
   });
-  EXPECT_GT(found_in_related, 0u);
+  EXPECT_TRUE(found_in_related > 0 || usable_instructions < Instructions::kAvx2);
 }
 
 // A long query is gone through stretch by stretch. Here its end and its start are found on

@@ -1,0 +1,3 @@
+#include "runtime/threads/threads.h"
+
+int main() { return quorl::QelThreadsAvailable() ? 0 : 1; }
