@@ -1,5 +1,12 @@
-// The lists that the validator's user may install: files in the directory that the key "data" in
-// section "zorv" of the configuration names.
+// The lists that the validator's user may install: text files with one entry a line, in the
+// directory that the key "data" in section "zorv" of the configuration (.zorvrc) names.
+//
+//   ecnum_specific.txt, ecnum_ambiguous.txt, ecnum_deleted.txt, ecnum_replaced.txt
+//                          enzyme numbers; without the first, only their form is checked
+//   institution_codes.txt  collections of specimens; without it, every institution is unknown
+//   country_lat_lon.txt    where countries lie, in place of the built-in list
+//
+// Names and explanations of the findings come from "valid.msg" in the directory of message files.
 #pragma once
 
 #include <optional>
