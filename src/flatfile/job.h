@@ -1,5 +1,5 @@
-// The insides of a flat-file report (flatfile/report.h): the job with its pages
-// and blocks, and what those who build them share.
+// The insides of a flat-file report (flatfile/report.h): the job with its pages and blocks, and
+// what those who build them share.
 #pragma once
 
 #include <cstdint>

@@ -10,8 +10,6 @@ namespace quorl {
 
 namespace {
 
-bool exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
-
 // "db.01" is a volume of "db".
 bool has_volume_number(const std::string& name) {
   const size_t size = name.size();
@@ -32,10 +30,10 @@ std::string place_of(const std::string& path) {
   std::string database = path.substr(0, dot);
   for (;;) {
     const std::string directory = new_files_directory(database, is_protein);
-    if (exists(directory)) {
+    if (path_exists(directory)) {
       const std::string there = directory + '/' + file;
-      if (exists(there)) return there;
-      if (exists(there + kGone)) return "";
+      if (path_exists(there)) return there;
+      if (path_exists(there + kGone)) return "";
     }
     if (!has_volume_number(database)) return path;
     database.resize(database.size() - 3);
@@ -46,5 +44,7 @@ int64_t database_file_length(const std::string& path) {
   return read_at_place(path,
                        [](const std::string& place) { return Qel_FileLength(place.c_str()); });
 }
+
+bool path_exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
 
 }  // namespace quorl

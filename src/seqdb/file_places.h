@@ -32,4 +32,6 @@ auto read_at_place(const std::string& path, Read read) {
 
 int64_t database_file_length(const std::string& path);  // 0 when there is none
 
+bool path_exists(const std::string& path);  // at the path itself
+
 }  // namespace quorl

@@ -83,6 +83,7 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
   write("malformed", "PA  [A1]-C-D\n");
   ASSERT_EQ(run("seqdbmake -i p.fa -n 'my db'").status, 0);
   std::filesystem::create_directories("taken.phr/full");
+  std::filesystem::create_directory("old.ppi");  // no new file takes its place
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"qmain -p quorlp -d p -i missing.fa", "missing.fa"},
       {"qmain -p quorlp -d p -i .", "not in FASTA format"},
@@ -118,6 +119,7 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
       {"seqdbmake -n db", "-i names no file"},
       {"seqdbmake -i p.fa -n no/such/db", "no/such/db"},
       {"seqdbmake -i p.fa -n taken", "Could not write taken.phr: Is a directory"},
+      {"seqdbmake -i p.fa -n old", "Could not write old.ppi: Is a directory"},
       {"seqdbfetch -d p -s missing", "missing"},
       {"seqdbfetch -d p -D 1 > /dev/full", "write"},
   };

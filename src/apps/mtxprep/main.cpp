@@ -74,7 +74,7 @@ class Library {
   ProfileParameters parameters_;
 };
 
-// Until they are complete. What is left of them goes with the program, however that ends.
+// What isn't complete goes with the program, however that ends.
 std::unique_ptr<UnfinishedFiles> new_files;
 
 std::FILE* create_or_stop(const std::string& path, const char* message) {
@@ -168,8 +168,8 @@ int16_t Qel_Main() {
   }
 
   const MatrixLibraryNames names = profscanMakeFileNames(base);
-  new_files =
-      UnfinishedFiles::of(base, true);  // first: a killed run may have left the library there
+  // First: a killed run may have left the library where its new files are.
+  new_files = UnfinishedFiles::of(base, true);
   if (!new_files) return 1;
   const Library library(names);
   std::FILE* big_file = create_or_stop(for_database ? base + ".rps" : names.mat,

@@ -36,8 +36,8 @@ class PossibleLinks {
     double needed = 0;    // by an alignment that covers enough of this sequence
   };
 
-  std::array<int32_t, kTrueAminoAcids> likes_ =
-      {};  // how much more its like makes an amino acid count
+  // How much more its like makes an amino acid count.
+  std::array<int32_t, kTrueAminoAcids> likes_ = {};
   bool both_sides_;
   std::vector<Letters> sequences_;
   std::vector<int32_t> by_length_;    // all sequences, the shortest first

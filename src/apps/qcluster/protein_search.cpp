@@ -1,13 +1,11 @@
 // Each protein is searched against those that come after it, so that no pair is found twice.
 // Queries go through the database in groups, each in one thread.
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <numeric>
 #include <optional>
 #include <span>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -28,7 +26,7 @@
 #include "objects/sequence.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
-#include "search_core/engine/residue_codes.h"
+#include "search_core/stats/alphabet.h"
 
 namespace quorl {
 
@@ -44,6 +42,12 @@ struct Failure {
 std::optional<Failure> failure_of(int32_t query, const QuorlSearchBlk* search) {
   if (!search) return Failure{query, {}};
   return search->query_invalid ? std::optional(Failure{query, search->error_list}) : std::nullopt;
+}
+
+std::span<const uint8_t> letters_of(const NeighbourSearch& search, int32_t oid) {
+  const uint8_t* letters = nullptr;
+  const int32_t length = readdb_get_sequence(search.database, oid, &letters);
+  return {letters, static_cast<size_t>(length)};
 }
 
 struct QueryGroup {
@@ -167,10 +171,10 @@ class GroupSearch {
   // The same where an alignment is not needed to tell of most.
   void find_subjects_in_common(std::span<const int32_t> possible) {
     std::vector<std::span<const uint8_t>> queries;
-    for (const int32_t query : group_.queries) queries.push_back(letters_of(query));
+    for (const int32_t query : group_.queries) queries.push_back(letters_of(search_, query));
     const CommonStretches stretches(limits_->scores, search_.wanted, queries);
     for (const int32_t subject : possible) {
-      const std::span<const uint8_t> letters = letters_of(subject);
+      const std::span<const uint8_t> letters = letters_of(search_, subject);
       if (CommonStretches::has_others(letters)) {
         add_to_all(subject);
         continue;
@@ -195,11 +199,6 @@ class GroupSearch {
     if (subject <= query || (!subjects.empty() && subjects.back() == subject)) return;
     if (search_.clusters.root_of(subject) == search_.clusters.root_of(query)) return;
     if (limits_->possible.can_link(query, subject)) subjects.push_back(subject);
-  }
-  std::span<const uint8_t> letters_of(int32_t oid) const {
-    const uint8_t* letters = nullptr;
-    const int32_t length = readdb_get_sequence(search_.database, oid, &letters);
-    return {letters, static_cast<size_t>(length)};
   }
   std::shared_ptr<OIDList> mask_of(const std::vector<int32_t>& subjects) const {
     std::shared_ptr<OIDList> mask = OIDListNew(search_.sequences.count() - 1);
@@ -286,12 +285,9 @@ class ProteinSearch {
 
   // Has it no room for two words, or no letter that stands for one amino acid?
   bool is_odd(int32_t query) const {
-    const uint8_t* letters = nullptr;
-    const int32_t length = readdb_get_sequence(search_.database, query, &letters);
-    if (length < 2 * search_.options.word_length) return true;
-    return std::ranges::none_of(std::string_view("ACDEFGHIKLMNPQRSTVWY"), [&](char letter) {
-      return std::memchr(letters, AMINOACID_TO_ZORVSTDAA[uint8_t(letter)], size_t(length));
-    });
+    const std::span<const uint8_t> letters = letters_of(search_, query);
+    return std::ssize(letters) < 2 * search_.options.word_length ||
+           std::ranges::all_of(letters, [](uint8_t letter) { return kResiduePlace[letter] < 0; });
   }
 
   void post_failure(const Failure& failure) const {

@@ -106,13 +106,6 @@ class Summaries {
   std::map<std::pair<int32_t, std::string>, size_t> places_;  // by group and identifier
 };
 
-const char* name_of(const SeqAnnot& annot) {
-  for (const AnnotDesc& descriptor : each(annot.desc)) {
-    if (descriptor.choice == ANNOTDESC_NAME) return record_of<char>(&descriptor);
-  }
-  return nullptr;
-}
-
 }  // namespace
 
 uint8_t get_alignment_status(double score) {
@@ -130,7 +123,7 @@ MapSummary collect_repeats_and_align(Bioseq* sequence) {
   if (sequence->hist) aligned.add(group, nullptr, sequence->hist->assembly);
   for (const SeqAnnot& annot : each(sequence->annot)) {
     if (!is_annot_for_hist_alignment(&annot)) continue;
-    aligned.add(++group, name_of(annot), static_cast<const SeqAlign*>(annot.data));
+    aligned.add(++group, annot_name(&annot), static_cast<const SeqAlign*>(annot.data));
   }
   summary.aligned = aligned.sorted();
   return summary;

@@ -115,10 +115,8 @@ class Collector {
   }
 
   void begin_annotation(const SeqAnnot* annot) {
-    annotation_.clear();
-    for (const AnnotDesc& descriptor : each(annot->desc)) {
-      if (descriptor.choice == ANNOTDESC_NAME) annotation_ = record_of<char>(&descriptor);
-    }
+    const char* name = annot_name(annot);
+    annotation_ = name ? name : "";
     has_scores_ = is_lod_score_annot(annot);
     skips_features_ = selection_.only_user_defined && !annot_is_user_defined(annot);
   }

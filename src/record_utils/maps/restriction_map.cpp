@@ -1,6 +1,7 @@
 #include "record_utils/maps/restriction_map.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "objects/features/feature.h"

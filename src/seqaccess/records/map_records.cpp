@@ -35,6 +35,13 @@ const UserObject* sequence_object(const Bioseq* sequence, const char* type) {
   return sequence ? find_user_object(sequence->descr, DESCR_USER, type) : nullptr;
 }
 
+const char* annot_text(const SeqAnnot* annot, uint8_t choice) {
+  for (const AnnotDesc& descriptor : each(annot ? annot->desc : nullptr)) {
+    if (descriptor.choice == choice) return record_of<char>(&descriptor);
+  }
+  return nullptr;
+}
+
 // What the history of a map calls a sequence: a number, and the database that it is from.
 struct HistoryKey {
   int32_t kind, number;
@@ -104,12 +111,8 @@ int32_t GetEquivAlignType(const SeqAnnot* annot) {
 
 bool annot_is_user_defined(const SeqAnnot* annot) { return annot_object(annot, "User Feature"); }
 
-const char* GetAnnotTitle(const SeqAnnot* annot) {
-  for (const AnnotDesc& descriptor : each(annot ? annot->desc : nullptr)) {
-    if (descriptor.choice == ANNOTDESC_TITLE) return record_of<char>(&descriptor);
-  }
-  return nullptr;
-}
+const char* GetAnnotTitle(const SeqAnnot* annot) { return annot_text(annot, ANNOTDESC_TITLE); }
+const char* annot_name(const SeqAnnot* annot) { return annot_text(annot, ANNOTDESC_NAME); }
 
 SeqAnnot* get_FISH_align(const Bioseq* sequence) {
   for (SeqAnnot& annot : each(sequence ? sequence->annot : nullptr)) {
@@ -124,11 +127,8 @@ SeqAnnot* get_FISH_align(const Bioseq* sequence) {
 bool is_lod_score_annot(const SeqAnnot* annot) {
   if (!annot || annot->type != ANNOT_FTABLE) return false;
   const auto* first = static_cast<const SeqFeat*>(annot->data);
-  if (!first || first->data.choice != SEQFEAT_USER) return false;
-  return std::ranges::any_of(each(annot->desc), [](const AnnotDesc& descriptor) {
-    return descriptor.choice == ANNOTDESC_NAME &&
-           Qel_StringCmp(record_of<char>(&descriptor), "LOD Score") == 0;
-  });
+  return first && first->data.choice == SEQFEAT_USER &&
+         Qel_StringCmp(annot_name(annot), "LOD Score") == 0;
 }
 
 int32_t GetLODScoreNumber(const Bioseq* sequence) {

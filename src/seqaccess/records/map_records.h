@@ -26,6 +26,7 @@ bool is_annot_for_hist_alignment(const SeqAnnot* annot);  // its alignments tell
 int32_t GetEquivAlignType(const SeqAnnot* annot);         // -1 when it isn't said
 bool annot_is_user_defined(const SeqAnnot* annot);
 const char* GetAnnotTitle(const SeqAnnot* annot);  // null for none
+const char* annot_name(const SeqAnnot* annot);     // the same
 SeqAnnot* get_FISH_align(const Bioseq* sequence);  // of a mapping by fluorescence; null for none
 
 // Features with the odds that places are inherited together.

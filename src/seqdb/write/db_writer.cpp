@@ -36,7 +36,6 @@ namespace quorl {
 
 namespace {
 
-constexpr int kMaxVolumes = 100;
 // Offsets have 32 bits.
 constexpr int64_t kMaxSequenceFile = 4'000'000'000;
 constexpr int64_t kMaxHeaderFile = 2'000'000'000;

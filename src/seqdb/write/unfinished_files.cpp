@@ -25,8 +25,6 @@ namespace fs = std::filesystem;
 // What ".." is among the new files, which keep the directories that they will lie in.
 constexpr char kAbove[] = "..above";
 
-bool exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
-
 bool is_a_directory(const fs::path& path) {
   std::error_code ignored;
   return fs::is_directory(path, ignored);
@@ -96,6 +94,10 @@ bool write_out(const fs::path& path, const Write& write) {
 }  // namespace
 
 bool may_replace(const std::string& path) {
+  if (is_a_directory(path)) {
+    errno = EISDIR;
+    return false;
+  }
   const std::string directory = fs::path(path).parent_path() / ".";
   if (::access(directory.c_str(), W_OK | X_OK) != 0) return false;
   // In a directory such as /tmp only a file's owner may.
@@ -132,10 +134,10 @@ bool UnfinishedFiles::clear_up() const {
     while (whole.has_relative_path() && whole.extension() != fs::path(complete_).extension()) {
       whole = whole.parent_path();
     }
-    if (exists(whole) && !of(whole.replace_extension(), is_protein_)) return false;
+    if (path_exists(whole) && !of(whole.replace_extension(), is_protein_)) return false;
     ::unlink(complete_.c_str());
   }
-  if (exists(complete_) && !move_out()) return false;
+  if (path_exists(complete_) && !move_out()) return false;
   // Renamed first: should a run go on there, because somebody has removed its lock, it fails.
   const std::string left = runs_ + kGone;
   fs::remove_all(left, ignored);
@@ -188,7 +190,7 @@ std::string UnfinishedFiles::path_of(const std::string& path) const {
 void UnfinishedFiles::link_other_names() const {
   for (const std::string& name : other_names_) {
     const std::string link = new_files_directory(name, is_protein_);
-    if (exists(link)) continue;  // its own new files, or those of another killed run
+    if (path_exists(link)) continue;  // its own new files, or those of another killed run
     const fs::path inside = fs::path(path_of(name)).parent_path().lexically_relative(directory_);
     std::error_code ignored;
     fs::remove(link, ignored);
@@ -213,17 +215,16 @@ bool UnfinishedFiles::write_out_files() const {
 bool UnfinishedFiles::replace() {
   bool has_old = false;
   for (const std::string& old_file : old_files_) {
-    if (!exists(old_file)) continue;
+    if (!path_exists(old_file)) continue;
     has_old = true;
     if (!may_replace(old_file)) return report(old_file, errno);
-    if (exists(path_of(old_file))) continue;
+    if (path_exists(path_of(old_file))) continue;
     OutputFile mark;
     if (!mark.create(path_of(old_file) + kGone) || !mark.close()) return false;
   }
   const auto can_replace = [&](const fs::path& file, const fs::path& place) {
     if (is_a_directory(file)) return true;
-    has_old |= exists(place);
-    if (is_a_directory(place)) return report(place, EISDIR);
+    has_old |= path_exists(place);
     return may_replace(place) || report(place, errno);
   };
   if (!each_file(directory_, places_, can_replace)) return false;

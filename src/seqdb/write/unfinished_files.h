@@ -1,4 +1,9 @@
 // The files of a database, or of something else of one name, while they are written.
+//
+//   db.plock                    keeps other runs away (name_lock.h)
+//   db.pnew.unfinished/NUMBER/  the new files of a run
+//   db.pnew/                    the same directory, renamed when they are complete: from here on
+//                               they are the database (file_places.h), and move to their places
 #pragma once
 
 #include <filesystem>
@@ -10,8 +15,7 @@
 
 namespace quorl {
 
-// They lie in a directory of this run until all of them take the places of earlier ones at once
-// (file_places.h). What doesn't is removed.
+// The new files of a run take the places of earlier ones all at once, or are removed.
 class UnfinishedFiles {
  public:
   // Waits until no other run makes anything of that name, and clears up after those that were
@@ -49,7 +53,8 @@ class UnfinishedFiles {
   std::unique_ptr<const NameLock> lock_;
 };
 
-// Whether this user may put a file at a path, where one of another user may be. Sets errno.
+// Whether this user may put a file at a path, where a directory or a file of another user may be.
+// Sets errno.
 bool may_replace(const std::string& path);
 
 }  // namespace quorl

@@ -8,6 +8,8 @@
 
 namespace quorl {
 
+inline constexpr int kMaxVolumes = 100;  // of a database
+
 // All that a volume may have, its index file first.
 std::vector<std::string> volume_files(const std::string& base, bool is_protein);
 // Removes one volume, its index file first, so that nobody opens the rest.

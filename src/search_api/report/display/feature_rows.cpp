@@ -17,6 +17,7 @@
 #include "search_api/report/display/annotation_marks.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/coding_data.h"
+#include "seqaccess/records/map_records.h"
 #include "seqaccess/residues/translate.h"
 
 namespace quorl {
@@ -40,13 +41,9 @@ char mark_of(uint8_t subtype) {
 
 // Quick searches leave their hits as features, whatever their kind.
 bool is_quick_search(const SeqAnnot* annot) {
-  for (const AnnotDesc& descriptor : each(annot ? annot->desc : nullptr)) {
-    if (descriptor.choice != ANNOTDESC_NAME) continue;
-    const char* name = record_of<char>(&descriptor);
-    return Qel_StringICmp(name, "powquorl") == 0 || Qel_StringICmp(name, "powerquorl") == 0 ||
-           Qel_StringNCmp(name, "PB:", 3) == 0;
-  }
-  return false;
+  const char* name = annot_name(annot);
+  return Qel_StringICmp(name, "powquorl") == 0 || Qel_StringICmp(name, "powerquorl") == 0 ||
+         Qel_StringNCmp(name, "PB:", 3) == 0;
 }
 
 FeatNode row_feature(const FeatureIndexContext& context) {
