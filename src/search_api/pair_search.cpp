@@ -8,7 +8,6 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "search_api/hit_alignments.h"
-#include "search_api/mask_locations.h"
 #include "search_api/run_search.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_options.h"

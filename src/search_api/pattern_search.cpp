@@ -10,7 +10,6 @@
 #include "search_api/db_source.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/run_search.h"
-#include "search_api/search_options.h"
 #include "search_api/search_summary.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/query_pattern.h"

@@ -9,11 +9,9 @@
 
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
-#include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/profile_parameters.h"
-#include "search_api/search_options.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"

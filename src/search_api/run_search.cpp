@@ -22,7 +22,6 @@
 #include "search_api/query_setup.h"
 #include "search_api/report/report_text.h"
 #include "search_api/search_messages.h"
-#include "search_api/search_options.h"
 #include "search_api/search_summary.h"
 #include "search_api/tabular_stream.h"
 #include "search_core/engine/messages.h"

@@ -8,7 +8,6 @@
 #include "search_api/genetic_codes.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_summary.h"
-#include "search_core/engine/containers.h"
 #include "search_core/engine/filter_options.h"
 #include "search_core/engine/memory.h"
 #include "search_core/stats/gapped_params.h"

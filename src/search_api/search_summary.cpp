@@ -4,11 +4,8 @@
 #include <cstdarg>
 
 #include "runtime/record.h"
-#include "runtime/text/format.h"
-#include "runtime/text/number_text.h"
 #include "runtime/text/text.h"
 #include "search_api/footer_lines.h"
-#include "search_core/engine/filter_options.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/query_pattern.h"

@@ -9,12 +9,8 @@
 
 namespace quorl {
 
-struct LookupTableOptions;
-struct QuorlHitSavingOptions;
-struct QuorlInitialWordOptions;
 struct QuorlQueryInfo;
 struct QuorlScoreBlk;
-struct QuorlScoringOptions;
 struct QuorlSeqSrc;
 struct Quorl_Diagnostics;
 struct SPHIQueryInfo;

@@ -9,7 +9,6 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
-#include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"

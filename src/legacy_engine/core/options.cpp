@@ -166,9 +166,9 @@ void set_reported_evalue(QUORL_OptionsBlk* options, double evalue) {
   // have so many weak hits that those would take most of the time.
   constexpr double kUsual = 10, kShortWords = 0.1;
   const bool is_quorln = QuorlGetProgramNumber(options->program) == kLegacyQuorln;
-  const double loosest = is_quorln && !options->greedy ? kShortWords : kUsual;
+  const double strictest = is_quorln && !options->greedy ? kShortWords : kUsual;
   options->user_expect_value = evalue;
-  options->expect_value = evalue > 0 ? std::max(evalue, loosest) : evalue;
+  options->expect_value = evalue > 0 ? std::max(evalue, strictest) : evalue;
 }
 
 double reported_evalue(const QUORL_OptionsBlk& options) {

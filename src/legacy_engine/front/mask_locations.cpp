@@ -4,7 +4,6 @@
 
 #include "align/alignment_access.h"
 #include "objects/alignment.h"
-#include "objects/ids/seqid.h"
 #include "runtime/text/text.h"
 #include "search_core/engine/locations.h"
 #include "seqaccess/locations/seqloc.h"

@@ -15,12 +15,6 @@ namespace {
 
 constexpr int32_t kUnreachable = -2;
 
-// All levels are kept for a script, so one search for it ends after as many differences. Another
-// one goes on from its end, which lies some differences before the best one: there it doesn't
-// matter yet which of the last paths wins.
-constexpr int32_t kMostDifferences = 1000;
-constexpr int32_t kSearchedAgain = 100;
-
 // How far paths with gap costs lead on one diagonal, as offsets in the query.
 struct AffineCell {
   int32_t subject_alone = kUnreachable;  // ending with a letter of the subject against a gap
@@ -224,7 +218,7 @@ GreedyExtension QgreedyGreedyAlign(const Letters& letters, const GreedyCosts& co
   int32_t lower = -1, upper = 1;
   bool has_lower_end = false, has_upper_end = false;
   int32_t last_level = letters.subject_length / 2 + 1;
-  if (script) last_level = std::min(last_level, kMostDifferences);
+  if (script) last_level = std::min(last_level, kMostDifferences);  // it needs all levels
   int32_t level = 1;
   for (; level <= last_level; ++level) {
     levels.add(lower - 2, upper + 2);

@@ -37,7 +37,7 @@ struct GreedyCosts {
 struct GreedyExtension {
   int32_t result;  // the score, or without gap costs the number of differences
   int32_t query_extent, subject_extent;
-  bool is_long;  // more than 1,000 differences, or what they cost
+  bool is_long;  // more than kMostDifferences (search_core), or what they cost
 };
 
 // Working memory of one thread.

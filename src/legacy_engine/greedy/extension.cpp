@@ -20,7 +20,6 @@
 #include "legacy_engine/stats/score_block.h"
 #include "legacy_engine/words/word_finders.h"
 #include "runtime/threads/workers.h"
-#include "search_core/engine/translation.h"
 #include "search_core/extend/greedy/long_paths.h"
 #include "search_core/lookup/nucleotide_words.h"
 

@@ -12,9 +12,9 @@
 #include "legacy_engine/stats/score_block.h"
 #include "objects/alignment.h"
 #include "search_api/report/description_table.h"
+#include "search_core/engine/residue_codes.h"
 #include "search_core/pssm/alignment_prep.h"
 #include "search_core/pssm/target_freqs.h"
-#include "search_core/stats/alphabet.h"
 #include "seqaccess/records/align_pieces.h"
 
 namespace quorl {

@@ -8,7 +8,6 @@
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/search_block.h"
-#include "legacy_engine/extend/gapped_extension.h"
 #include "legacy_engine/extend/linking.h"
 #include "legacy_engine/extend/reaping.h"
 #include "legacy_engine/extend/subject_scoring.h"

@@ -7,7 +7,6 @@
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/results/subject_ids.h"
 #include "legacy_engine/stats/score_block.h"
-#include "objects/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

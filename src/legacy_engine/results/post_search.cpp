@@ -13,7 +13,6 @@
 #include "legacy_engine/results/traceback.h"
 #include "legacy_engine/scan/result_lists.h"
 #include "objects/alignment.h"
-#include "objects/ids/seqid.h"
 
 namespace quorl {
 

@@ -22,7 +22,6 @@
 #include "legacy_engine/stats/parameters.h"
 #include "legacy_engine/stats/score_block.h"
 #include "runtime/threads/workers.h"
-#include "search_core/hsp/hsp.h"
 
 namespace quorl {
 

@@ -1,5 +1,5 @@
 // What the user asked for, before any statistics are known. Scores are in bits here; the records
-// of parameters.h hold the raw scores derived from them.
+// of stats/parameters.h hold the raw scores derived from them.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,6 @@
 
 namespace quorl {
 
-struct Quorl_Message;        // engine/messages.h
 struct SQuorlFilterOptions;  // engine/filter_options.h
 
 // Status codes of the engine; 0 is success.

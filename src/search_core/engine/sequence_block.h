@@ -5,6 +5,8 @@
 #pragma once
 
 #include <cstdint>
+#include <iterator>
+#include <span>
 
 #include "search_core/engine/program_kind.h"
 
@@ -128,6 +130,17 @@ inline int32_t BSearchContextInfo(int32_t offset, const QuorlQueryInfo* info) {
     }
   }
   return low;
+}
+
+// The first and the last context of the query that has this one.
+inline SSeqRange contexts_of_query(std::span<const QuorlContextInfo> contexts, int32_t context) {
+  const auto is_same = [&](int32_t other) {
+    return contexts[other].query_index == contexts[context].query_index;
+  };
+  SSeqRange own = {context, context};
+  while (own.left > 0 && is_same(own.left - 1)) --own.left;
+  while (own.right + 1 < std::ssize(contexts) && is_same(own.right + 1)) ++own.right;
+  return own;
 }
 
 int32_t QueryInfo_GetSeqBufLen(const QuorlQueryInfo* info);  // with all sentinels

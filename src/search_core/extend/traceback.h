@@ -18,7 +18,7 @@ struct Quorl_HSPList;
 
 // Aligns the HSPs of one subject. When an alignment runs into the end of a partially fetched
 // subject, `*fence_hit` is set and the list is as it came; call again with the flag still set and
-// the whole subject. `fence_hit` may be null. `sbp` has the statistics. A translated subject has
+// more of the subject. `fence_hit` may be null. `sbp` has the statistics. A translated subject has
 // its genetic code.
 int16_t Quorl_TracebackFromHSPList(const SearchStage& stage, Quorl_HSPList* list,
                                    QuorlSequenceBlk* subject_blk, QUORL_GapAlignStruct* gap_align,

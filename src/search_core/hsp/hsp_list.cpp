@@ -9,7 +9,6 @@
 #include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/engine/sequence_source.h"
 #include "search_core/engine/translation.h"
 #include "search_core/hsp/worst_first_heap.h"
 #include "search_core/stats/evalues.h"

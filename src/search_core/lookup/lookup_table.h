@@ -14,8 +14,9 @@ class SubjectIndexes;       // lookup/subject_index.h
 struct QuorlSequenceBlk;    // engine/sequence_block.h
 struct QuorlSeqLoc;         // engine/locations.h
 struct QuorlScoreBlk;       // stats/score_block.h
-struct QuorlProfileDbInfo;  // lookup/profile_words.h
+struct QuorlProfileDbInfo;  // lookup/profile_file.h
 struct QuorlInitHitList;    // extend/hits/diagonals.h
+struct Quorl_Message;       // engine/messages.h
 
 // One word that query and subject share: the offsets of its first letter. For a profile table the
 // first is an offset into the concatenated profiles and the second one into the query.

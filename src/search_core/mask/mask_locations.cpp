@@ -5,7 +5,6 @@
 
 #include "search_core/engine/filter_options.h"
 #include "search_core/engine/messages.h"
-#include "search_core/engine/options.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/mask/seg.h"
 

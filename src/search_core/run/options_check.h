@@ -5,6 +5,8 @@
 
 namespace quorl {
 
+struct Quorl_Message;
+
 // The first contradiction among the options, as a status and a message; 0 when there is none.
 int16_t QUORL_ValidateOptions(QuorlProgramNumber program, const QuorlExtensionOptions* ext,
                               const QuorlScoringOptions* score, const LookupTableOptions* lookup,

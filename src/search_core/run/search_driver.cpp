@@ -8,7 +8,6 @@
 
 #include "runtime/record.h"
 #include "search_core/engine/containers.h"
-#include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/extend/gap_workspace.h"
@@ -17,7 +16,6 @@
 #include "search_core/extend/hits/joint_words.h"
 #include "search_core/extend/hits/protein_hits.h"
 #include "search_core/extend/traceback.h"
-#include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/pattern/phi_pattern.h"
@@ -304,7 +302,6 @@ int16_t PreliminarySearch::prepare() {
   if (progress) progress->stage = kStagePreliminary;
   if (Quorl_ProgramIsQdomain(program)) return 0;
   s_QuorlSetUpAuxStructures(lookup_wrap, word_params, ext_params->options, query->length, &aux);
-  QuorlLinkHSPParametersUpdate(word_params, made_.hit_params, gapped());
   aux.linking = {program,
                  query_info,
                  gap_align->score_block,
@@ -435,9 +432,7 @@ int16_t Quorl_RunFullSearch(const CoreSearch& search, Quorl_HSPResults** results
     if (status != 0) return status;
 
     QuorlHSPStreamClose(search.hsp_stream);
-    status = QUORL_ComputeTraceback(search, made, results);
-    if (status == 0) reap_by_evalue(*results, search.options->hit_options);
-    return status;
+    return QUORL_ComputeTraceback(search, made, results);
   });
 }
 

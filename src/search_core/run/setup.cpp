@@ -186,16 +186,17 @@ int16_t QuorlSetup_Validate(const QuorlQueryInfo* query_info, const QuorlScoreBl
   return some_valid ? 0 : 1;
 }
 
-QuorlHitSavingOptions provisional_limits(QuorlProgramNumber program,
-                                         const QuorlHitSavingOptions& hit_options) {
+namespace {
+
+double provisional_evalue(QuorlProgramNumber program, double evalue) {
   // With the default limit nothing is lost that a default search finds. Reads have so many weak
   // hits that to align them takes longer than all the rest, and not one good hit in a thousand is
   // there.
   const double strictest = program == kQuorln ? 0.05 : 10;
-  QuorlHitSavingOptions provisional = hit_options;
-  provisional.expect_value = std::max(hit_options.expect_value, strictest);
-  return provisional;
+  return std::max(evalue, strictest);
 }
+
+}  // namespace
 
 SearchRecords::~SearchRecords() {
   QUORL_GapAlignStructFree(gap_align);
@@ -225,7 +226,9 @@ int16_t QUORL_GapAlignSetUp(const CoreSearch& search, SearchRecords* made) {
   }
   if (status != 0) return status;
   const int32_t average_length = count > 0 ? static_cast<int32_t>(total_length / count) : 0;
-  made->provisional = provisional_limits(options.program, *options.hit_options);
+  made->provisional = *options.hit_options;
+  made->provisional.expect_value =
+      provisional_evalue(options.program, options.hit_options->expect_value);
   status = QuorlHitSavingParametersNew(options.program, &made->provisional, sbp, query_info,
                                        average_length, &made->hit_params);
   if (status != 0) return status;

@@ -7,21 +7,17 @@
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/program_kind.h"
-#include "search_core/extend/gapped_extension.h"
+#include "search_core/stats/parameters.h"
 
 namespace quorl {
 
 struct LookupTableWrap;
 struct QUORL_GapAlignStruct;
-struct QuorlEffectiveLengthsParameters;
-struct QuorlExtensionParameters;
 struct QuorlHSPStream;
-struct QuorlHitSavingParameters;
 struct QuorlMaskLoc;
 struct QuorlProfileDbInfo;
 struct QuorlQueryInfo;
 struct QuorlScoreBlk;
-struct QuorlScoringParameters;
 struct QuorlSeqLoc;
 struct QuorlSeqSrc;
 struct QuorlSequenceBlk;
@@ -55,13 +51,6 @@ int16_t Quorl_ScoreBlkKbpGappedCalc(QuorlScoreBlk* sbp, const QuorlScoringOption
 // 0 when some context is valid, else 1.
 int16_t QuorlSetup_Validate(const QuorlQueryInfo* query_info, const QuorlScoreBlk* sbp);
 
-// The same options with the limit by which scores are judged before they are final. The last
-// extension, linking and the adjustment of scores can still make a hit many times better, so that
-// a strict limit would lose good ones. Who judges by it drops what is above the user's limit in the
-// end.
-QuorlHitSavingOptions provisional_limits(QuorlProgramNumber program,
-                                         const QuorlHitSavingOptions& hit_options);
-
 // What a search works with. All of it is the caller's.
 struct CoreSearch {
   const SQuorlOptions* options;
@@ -80,7 +69,10 @@ struct CoreSearch {
 
 // The options as scores and the gapped workspace of one search thread, freed together.
 struct SearchRecords {
-  QuorlHitSavingOptions provisional;  // the limits that hit_params has
+  // The options of hit_params, with a looser limit than the user's. The last extension, linking and
+  // the adjustment of scores can still make a hit many times better, so that a strict limit would
+  // lose good ones. Who judges by it drops what is above the user's limit in the end.
+  QuorlHitSavingOptions provisional;
   QuorlScoringParameters* score_params = nullptr;
   QuorlExtensionParameters* ext_params = nullptr;
   QuorlHitSavingParameters* hit_params = nullptr;

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "search_core/engine/messages.h"
-#include "search_core/engine/program_kind.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gapped_extension.h"

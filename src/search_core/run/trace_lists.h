@@ -14,7 +14,6 @@
 #include "search_core/engine/sequence_source.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/hsp/hit_list.h"
-#include "search_core/stats/parameters.h"
 
 namespace quorl {
 

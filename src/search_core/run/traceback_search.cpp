@@ -175,18 +175,16 @@ int16_t QUORL_ComputeTraceback(const CoreSearch& search, const SearchRecords& ma
 
   if (is_database) Quorl_HSPResultsSortByEvalue(results);
   prune_hit_lists(results, options.hit_options->hit_list_size);
+  if (status == 0) reap_by_evalue(results, options.hit_options);
   *results_out = status == kStatusInterrupted ? Quorl_HSPResultsFree(results) : results;
   return status;
 }
 
 int16_t Quorl_RunTracebackSearch(const CoreSearch& search, Quorl_HSPResults** results) {
   SearchRecords made;
-  int16_t status = QUORL_GapAlignSetUp(search, &made);
-  if (status != 0) return status;
+  if (const int16_t status = QUORL_GapAlignSetUp(search, &made)) return status;
   QuorlHSPStreamClose(search.hsp_stream);
-  status = QUORL_ComputeTraceback(search, made, results);
-  if (status == 0) reap_by_evalue(*results, search.options->hit_options);
-  return status;
+  return QUORL_ComputeTraceback(search, made, results);
 }
 
 }  // namespace quorl

@@ -5,7 +5,6 @@
 #include <span>
 
 #include "search_core/engine/memory.h"
-#include "search_core/engine/numeric.h"
 #include "search_core/engine/query_pattern.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/stats/evalues.h"
@@ -50,12 +49,8 @@ struct QueryExtent {
 
   // Of the query that has this context.
   QueryExtent(const QuorlQueryInfo* info, int32_t context) {
-    const auto is_same = [info, context](int32_t other) {
-      return info->contexts[other].query_index == info->contexts[context].query_index;
-    };
-    int32_t first = context, last = context;
-    while (first > 0 && is_same(first - 1)) --first;
-    while (last < info->last_context && is_same(last + 1)) ++last;
+    const auto [first, last] =
+        contexts_of_query({info->contexts, static_cast<size_t>(info->last_context) + 1}, context);
     const QuorlContextInfo& end = info->contexts[last];
     letters = end.query_offset + end.query_length - info->contexts[first].query_offset;
     contexts = last - first + 1;

@@ -11,7 +11,6 @@
 #include "objects/annotation.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/general.h"
-#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/registry.h"

@@ -120,7 +120,6 @@ FeatureOrder usual_features(const Bioseq* query) {
   return order;
 }
 
-// The one whose parts begin, or else end, further right.
 void SortFeatNode(std::vector<FeatNode>& features, const FeatureOrder& order) {
   const auto place = [&](const FeatNode& feature) {
     return std::pair(order.group[feature.subtype], order.rank[feature.subtype]);

@@ -23,6 +23,7 @@ struct FeatureOrder {
 // been searched for its relatives before.
 FeatureOrder usual_features(const Bioseq* query);
 bool alignment_are_quorl_hits(const Bioseq* sequence);  // does it have some of an earlier search?
+// Those whose parts begin, or else end, further right come first.
 void SortFeatNode(std::vector<FeatNode>& features, const FeatureOrder& order);
 
 // Reads the features of one sequence, and keeps them until it is asked for another.

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "objects/descriptor.h"
-#include "objects/ids/seqid.h"
 #include "objects/organism.h"
 #include "objects/registry_hooks.h"
 #include "objects/sequence.h"

@@ -26,6 +26,12 @@ constexpr int32_t affordable_gap_cost(int64_t cost, int64_t difference_cost, int
   return static_cast<int32_t>(cost <= limit ? cost : limit + (cost - limit) % difference_cost);
 }
 
+// The most of one search. Where an alignment is to be shown whole, another search goes on from its
+// end, which lies kSearchedAgain differences before the best one: there it doesn't matter yet which
+// of the last paths wins.
+inline constexpr int32_t kMostDifferences = 1000;
+inline constexpr int32_t kSearchedAgain = 100;
+
 // The longest exact run that an extension met, in letters away from its start point.
 struct GreedySeed {
   int32_t start1, start2;

@@ -12,15 +12,9 @@
 
 namespace quorl {
 
-constexpr int32_t kMostDifferences = 1000;  // of one search
 inline int32_t most_differences(int32_t length) {
   return std::min(length / 2 + 1, kMostDifferences);
 }
-
-// Where an alignment is to be shown whole, another search goes on from the end of one that had too
-// many differences. That end lies so many of them before the best one: there it doesn't matter yet
-// which of the last paths wins.
-constexpr int32_t kSearchedAgain = 100;
 
 // What one search found.
 struct GreedyPart {

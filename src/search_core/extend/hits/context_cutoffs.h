@@ -50,15 +50,10 @@ class ContextCutoffs {
   // The stretch of the query that has this offset: all its contexts.
   QueryStretch query_at(int32_t query_offset) const {
     if (last_context_ == 0) return {0, INT32_MAX};
-    const int32_t context = context_at(query_offset);
-    const auto is_same = [&](int32_t other) {
-      return contexts_[other].query_index == contexts_[context].query_index;
-    };
-    int32_t first = context, next = context + 1;
-    while (first > 0 && is_same(first - 1)) --first;
-    while (next <= last_context_ && is_same(next)) ++next;
+    const auto [first, last] = contexts_of_query(
+        {contexts_, static_cast<size_t>(last_context_) + 1}, context_at(query_offset));
     return {contexts_[first].query_offset,
-            next > last_context_ ? INT32_MAX : contexts_[next].query_offset - 1};
+            last == last_context_ ? INT32_MAX : contexts_[last + 1].query_offset - 1};
   }
 
   // For the cutoffs of a query offset that are needed soon.

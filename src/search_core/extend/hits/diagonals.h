@@ -15,7 +15,7 @@
 
 namespace quorl {
 
-class FlankScores;                  // extend/indexed_words.h
+class FlankScores;                  // extend/hits/indexed_words.h
 struct QuorlInitialWordParameters;  // stats/parameters.h
 struct QuorlQueryInfo;              // engine/sequence_block.h
 struct QuorlUngappedStats;          // engine/messages.h

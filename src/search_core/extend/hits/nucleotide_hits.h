@@ -20,8 +20,7 @@ struct NucleotideExtender {
   const int32_t* packed_score_table;  // of four bases, by the exclusive-or of their bytes
 
   // The word starts at (q, s) and ends before `word_end` on the subject. Goes four bases at a time,
-  // within one query. Only hits that reach the reduced cutoff so are worth an exact
-  // extension.
+  // within one query. Only hits that reach the reduced cutoff so are worth an exact extension.
   QuorlUngappedHit extend_roughly(int32_t q, int32_t s, int32_t word_end, int32_t xdrop,
                                   const QueryStretch& within) const;
   // Goes base by base from between the bases before and at (q, s).
