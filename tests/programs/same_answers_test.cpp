@@ -56,12 +56,16 @@ class SameAnswers : public ProgramTest {
     return report.substr(0, report.find("  Database: "));
   }
 
-  std::vector<std::string> protein_queries_, gene_queries_;
-  testing::RandomSequences random_;
-};
+  // The search of a file that has all the queries.
+  static std::string with_all(const std::string& options, const std::vector<std::string>& queries) {
+    std::string all;
+    for (const std::string& query : queries) all += query;
+    write("queries.fa", all);
+    return options + " -i ../queries.fa";
+  }
 
-TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
-  const std::vector<std::pair<const char*, const std::vector<std::string>*>> cases = {
+  std::vector<std::string> protein_queries_, gene_queries_;
+  const std::vector<std::pair<const char*, const std::vector<std::string>*>> searches_ = {
       {"-p quorlp -d proteins", &protein_queries_},
       {"-p quorlp -d proteins -C F -e 1e-5", &protein_queries_},
       {"-p quorlp -d proteins -g F", &protein_queries_},
@@ -72,17 +76,24 @@ TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
       {"-p tquorln -d genes -e 100", &protein_queries_},
       {"-p tquorlx -d genes -e 1e-5", &gene_queries_},
   };
-  for (const auto& [options, queries] : cases) {
-    std::string all;
-    for (const std::string& query : *queries) all += query;
-    write("queries.fa", all);
-    const std::string line = std::string(options) + " -i ../queries.fa";
+  testing::RandomSequences random_;
+};
+
+TEST_F(SameAnswers, ForThreadsAndVolumes) {
+  for (const auto& [options, queries] : searches_) {
+    const std::string line = with_all(options, *queries);
     const std::string report = search("one", line);
     EXPECT_GT(std::ranges::count(report, '>'), 10) << options;
     EXPECT_TRUE(search("one", line + " -a 8") == report) << options;
     EXPECT_TRUE(search("many", line) == report) << options;
     EXPECT_TRUE(search("many", line + " -a 8") == report) << options;
+  }
+}
 
+TEST_F(SameAnswers, ForQueriesByThemselves) {
+  for (const auto& [options, queries] : searches_) {
+    const std::string line = with_all(options, *queries);
+    const std::string report = search("one", line);
     std::string one_by_one;
     for (const std::string& query : *queries) {
       write("queries.fa", query);
