@@ -141,16 +141,46 @@ TEST_F(Qcluster, GroupsNeighboursOfAllThresholds) {
   EXPECT_GE(std::ranges::unique(different).begin() - different.begin(), 6);
 }
 
-// Of thousands most pairs are told apart by their best stretch. Those here are about as alike as
-// neighbours must be.
-TEST_F(Qcluster, GroupsThousandsAsItGroupsFew) {
+// A relative that is just alike enough to be linked, and nowhere much more than elsewhere.
+std::string barely_linked(const std::string& protein) {
+  struct Letter {
+    int score;     // with itself
+    char partner;  // what it is changed to
+    int loss;      // by that
+  };
+  const std::map<char, Letter> letters = {
+      {'A', {4, 'S', 3}}, {'C', {9, 'A', 9}}, {'D', {6, 'E', 4}},  {'E', {5, 'Q', 3}},
+      {'F', {6, 'Y', 3}}, {'G', {6, 'A', 6}}, {'H', {8, 'Y', 6}},  {'I', {4, 'V', 1}},
+      {'K', {5, 'R', 3}}, {'L', {4, 'I', 2}}, {'M', {5, 'L', 3}},  {'N', {6, 'D', 5}},
+      {'P', {7, 'A', 8}}, {'Q', {5, 'E', 3}}, {'R', {5, 'K', 3}},  {'S', {4, 'A', 3}},
+      {'T', {5, 'S', 4}}, {'V', {4, 'I', 1}}, {'W', {11, 'Y', 9}}, {'Y', {7, 'F', 4}}};
+  constexpr double kNeeded = 4.55, kForAny = 12;  // 1.75 bits for each letter
+  double spare = kForAny;
+  for (const char letter : protein) spare += letters.at(letter).score - kNeeded;
+  const double for_each_letter = spare / double(protein.size());
+  std::string relative;
+  spare = 0;
+  for (const char letter : protein) {
+    const auto& [score, partner, loss] = letters.at(letter);
+    spare += for_each_letter;
+    relative += loss <= spare ? partner : letter;
+    if (loss <= spare) spare -= loss;
+  }
+  return relative;
+}
+
+// Without a file most pairs are told apart by their words.
+TEST_F(Qcluster, GroupsByWordsAsByAlignments) {
   std::string sequences;
+  const auto add = [&](int i, const std::string& protein) {
+    sequences += ">" + std::to_string(i) + "\n" + protein + "\n";
+  };
   for (int i = 0; i < 1500; ++i) {
-    const std::string protein = random_.protein(100 + random_.below(10));
-    for (const int percent : {0, 8 + random_.below(12)}) {
-      sequences += ">" + std::to_string(i) + "_" + std::to_string(percent) + "\n" +
-                   random_.mutate(protein, percent, 4) + "\n";
-    }
+    std::string protein = random_.protein(15 + random_.below(i % 3 == 0 ? 300 : 80));
+    add(2 * i, protein);
+    protein = i % 2 == 0 ? barely_linked(protein) : random_.mutate(protein, random_.below(20), 4);
+    if (i % 5 == 0) protein[random_.below(int(protein.size()))] = "XBZJU"[i / 5 % 5];
+    add(2 * i + 1, protein);
   }
   write("many.fa", sequences);
   const std::string groups = clusters("-i many.fa -a 4 -s all");

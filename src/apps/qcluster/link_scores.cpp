@@ -14,16 +14,18 @@ namespace quorl {
 LinkScores::LinkScores(const ClusterParameters& wanted, const QUORL_OptionsBlk& options) {
   constexpr double kRounding = 0.001;
   const bool by_identity = wanted.by_identity();
+  const bool masks = options.filter_spec || options.filter_bits != 0;
   const Owned<QUORL_ScoreBlk, QUORL_ScoreBlkDestruct> scores(QUORL_ScoreBlkNew(kZorvstdaa, 1));
   scores->matrix_from_file = true;
   QuorlScoreBlkMatFill(scores.get(), options.matrix_name);
   const SQuorlScoreMatrix& matrix = scores->matrix;
   for (int a = 0; a < kAminoAcidCodes; ++a) {
     for (int b = 0; b < kAminoAcidCodes; ++b) {
-      // Any letter of the query may be masked.
       const bool identical = a == b || a == kResidueX || b == kResidueX;
-      const int32_t masked = std::max(matrix[kResidueX][a], matrix[kResidueX][b]);
-      pairs[a][b] = by_identity ? identical : std::max({matrix[a][b], matrix[b][a], masked});
+      pairs[a][b] = by_identity ? identical : std::max(matrix[a][b], matrix[b][a]);
+      // A letter of the query may be masked, and some that are no amino acid always are.
+      if (by_identity || (!masks && kResiduePlace[a] >= 0 && kResiduePlace[b] >= 0)) continue;
+      pairs[a][b] = std::max({pairs[a][b], matrix[kResidueX][a], matrix[kResidueX][b]});
     }
   }
   if (by_identity) {

@@ -1,7 +1,6 @@
 #include "apps/qcluster/possible_links.h"
 
 #include <algorithm>
-#include <limits>
 #include <numeric>
 
 namespace quorl {
@@ -45,20 +44,15 @@ PossibleLinks::PossibleLinks(const ReadDBFILE* database, const SequenceList& seq
   }
 }
 
-std::span<const int32_t> PossibleLinks::partners(std::span<const int32_t> sequences) const {
-  if (!both_sides_) return by_length_;
-  int32_t most = 0;
-  double needed = std::numeric_limits<double>::max();
-  for (const int32_t i : sequences) {
-    most = std::max(most, sequences_[i].most);
-    needed = std::min(needed, sequences_[i].needed);
-  }
-  const auto first = std::ranges::partition_point(
-      most_so_far_, [needed](int32_t shorter) { return shorter < needed; });
+PossibleLinks::Part PossibleLinks::partners(int32_t sequence) const {
+  if (!both_sides_) return {0, by_length_.size()};
+  const Letters& letters = sequences_[sequence];
+  const auto begin = std::ranges::partition_point(
+      most_so_far_, [&](int32_t shorter) { return shorter < letters.needed; });
   const auto end = std::ranges::partition_point(
-      by_length_, [&](int32_t longer) { return sequences_[longer].needed <= most; });
-  const auto begin = by_length_.begin() + (first - most_so_far_.begin());
-  return begin < end ? std::span(begin, end) : std::span<const int32_t>();
+      by_length_, [&](int32_t longer) { return sequences_[longer].needed <= letters.most; });
+  const auto first = static_cast<size_t>(begin - most_so_far_.begin());
+  return {first, std::max(first, static_cast<size_t>(end - by_length_.begin()))};
 }
 
 bool PossibleLinks::can_link(int32_t a, int32_t b) const {

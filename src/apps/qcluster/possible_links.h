@@ -19,8 +19,13 @@ class PossibleLinks {
   PossibleLinks(const ReadDBFILE* database, const SequenceList& sequences,
                 const ClusterParameters& wanted, const LinkScores& scores);
 
-  // Those that are not too long or too short to be linked to one of these, the shortest first.
-  std::span<const int32_t> partners(std::span<const int32_t> sequences) const;
+  // All sequences, the shortest first.
+  std::span<const int32_t> by_length() const { return by_length_; }
+  // The part of them that is not too long or too short to be linked to this one.
+  struct Part {
+    size_t begin, end;
+  };
+  Part partners(int32_t sequence) const;
   // False when no alignment of the two can pass the thresholds.
   bool can_link(int32_t a, int32_t b) const;
 
@@ -40,7 +45,7 @@ class PossibleLinks {
   std::array<int32_t, kTrueAminoAcids> likes_ = {};
   bool both_sides_;
   std::vector<Letters> sequences_;
-  std::vector<int32_t> by_length_;    // all sequences, the shortest first
+  std::vector<int32_t> by_length_;
   std::vector<int32_t> most_so_far_;  // of the sequences up to each place there
 };
 

@@ -9,10 +9,8 @@
 #include <utility>
 #include <vector>
 
-#include "apps/qcluster/common_stretches.h"
-#include "apps/qcluster/link_scores.h"
+#include "apps/qcluster/link_limits.h"
 #include "apps/qcluster/neighbour_search.h"
-#include "apps/qcluster/possible_links.h"
 #include "apps/qcluster/progress.h"
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/search_block.h"
@@ -74,15 +72,6 @@ double percent_identity(QuorlSearchBlk* search, const QUORL_HSP& hsp) {
   PerformGappedAlignmentWithTraceback(align);
   return GapAlignPercentIdentity(*align);
 }
-
-// Which pairs need a search when only links are wanted.
-struct LinkLimits {
-  explicit LinkLimits(const NeighbourSearch& search)
-      : scores(search.wanted, search.options),
-        possible(search.database, search.sequences, search.wanted, scores) {}
-  LinkScores scores;
-  PossibleLinks possible;
-};
 
 // The search of one group.
 class GroupSearch {
@@ -160,45 +149,12 @@ class GroupSearch {
 
   // Gives each query the subjects after it that could be linked to it and are not yet.
   void find_possible_subjects() {
-    subjects_.assign(group_.queries.size(), {});
-    std::vector<int32_t> possible;  // for any query
-    std::ranges::copy_if(limits_->possible.partners(group_.queries), std::back_inserter(possible),
-                         [this](int32_t subject) { return is_possible(subject); });
-    constexpr size_t kFew = 1500;  // are searched in the time that it takes to list stretches
-    if (possible.size() > kFew) return find_subjects_in_common(possible);
-    for (const int32_t subject : possible) add_to_all(subject);
-  }
-  // The same where an alignment is not needed to tell of most.
-  void find_subjects_in_common(std::span<const int32_t> possible) {
-    std::vector<std::span<const uint8_t>> queries;
-    for (const int32_t query : group_.queries) queries.push_back(letters_of(search_, query));
-    const CommonStretches stretches(limits_->scores, search_.wanted, queries);
-    for (const int32_t subject : possible) {
-      const std::span<const uint8_t> letters = letters_of(search_, subject);
-      if (CommonStretches::has_others(letters)) {
-        add_to_all(subject);
-        continue;
-      }
-      for (size_t i = 0; i < queries.size(); ++i) {
-        if (!stretches.tell_of(i)) add_to(i, subject);
-      }
-      stretches.find(letters, [&](int32_t i) { add_to(size_t(i), subject); });
+    for (const int32_t query : group_.queries) {
+      std::vector<int32_t>& subjects = subjects_.emplace_back(limits_->possible_subjects(query));
+      std::erase_if(subjects, [this, query](int32_t subject) {
+        return search_.clusters.root_of(subject) == search_.clusters.root_of(query);
+      });
     }
-  }
-  bool is_possible(int32_t subject) const {
-    return std::ranges::any_of(group_.queries, [&](int32_t query) {
-      return subject > query && limits_->possible.can_link(query, subject);
-    });
-  }
-  void add_to_all(int32_t subject) {
-    for (size_t i = 0; i < subjects_.size(); ++i) add_to(i, subject);
-  }
-  void add_to(size_t i, int32_t subject) {
-    const int32_t query = group_.queries[i];
-    std::vector<int32_t>& subjects = subjects_[i];
-    if (subject <= query || (!subjects.empty() && subjects.back() == subject)) return;
-    if (search_.clusters.root_of(subject) == search_.clusters.root_of(query)) return;
-    if (limits_->possible.can_link(query, subject)) subjects.push_back(subject);
   }
   std::shared_ptr<OIDList> mask_of(const std::vector<int32_t>& subjects) const {
     std::shared_ptr<OIDList> mask = OIDListNew(search_.sequences.count() - 1);
@@ -297,7 +253,8 @@ class ProteinSearch {
   }
 
   // Sequences that can be linked are of similar length, so queries that are have most subjects in
-  // common. They stay near their place, because each is searched against those behind it.
+  // common. They stay near their place: the first one of a cluster is searched against all others,
+  // which then need no search among themselves.
   void sort_by_length() {
     for (size_t begin = 0; begin < queries_.size(); begin += kProgressStep) {
       const size_t count = std::min<size_t>(kProgressStep, queries_.size() - begin);
