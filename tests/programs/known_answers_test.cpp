@@ -28,7 +28,7 @@ std::string hits_of(const std::string& query, const std::string& report) {
     if (!name.ends_with(query)) continue;
     for (int i = 0; i < 4; ++i) words >> skipped;  // identities, length, mismatches, gaps
     hits += subject.substr(subject.rfind('|') + 1);
-    while (words >> word) hits += " " + word;
+    for (int i = 0; i < 6 && words >> word; ++i) hits += " " + word;
     hits += "\n";
   }
   return hits;

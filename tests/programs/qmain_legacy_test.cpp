@@ -50,18 +50,6 @@ class QmainLegacy : public ProgramTest {
     return names;
   }
 
-  // The lines of a tabular report with an e-value below the limit.
-  static std::string lines_within(const std::string& options, double limit) {
-    std::istringstream report(search(options));
-    std::string within;
-    for (std::string line; getline(report, line);) {
-      if (std::stod(line.substr(line.rfind('\t', line.rfind('\t') - 1))) < limit) {
-        within += line + "\n";
-      }
-    }
-    return within;
-  }
-
   testing::RandomSequences random_;
   const std::string protein_ = random_.protein(220);
 };
@@ -414,14 +402,14 @@ TEST_F(QmainLegacy, AStrictLimitCostsNoHit) {
        {"-p quorlp -d relative -i protein.q", "-p quorlx -d relative -i gene.q",
         "-p tquorln -d relative_gene -i protein.q", "-p quorln -d relative_bases -i bases.q"}) {
     const std::string line = std::string("-V T -m 8 ") + options;
-    const std::string expected = lines_within(line, 1e-32);
+    const std::string expected = lines_within(search(line), 1e-32);
     EXPECT_NE(expected, "") << options;
     EXPECT_EQ(search(line + " -e 1e-32"), expected) << options;
   }
   // In so large a space a half by itself is a chance hit.
   const std::string line = "-V T -m 8 -Y 1e25 -p quorlp -d relative -i protein.q";
-  EXPECT_EQ(search(line + " -e 1e-12"), lines_within(line, 1e-12));
-  EXPECT_NE(lines_within(line, 1e-12), "");
+  EXPECT_EQ(search(line + " -e 1e-12"), lines_within(search(line), 1e-12));
+  EXPECT_NE(lines_within(search(line), 1e-12), "");
 }
 
 // Such an alignment may cross an earlier one, which its score was found without.
@@ -440,7 +428,7 @@ TEST_F(QmainLegacy, AStrictLimitCostsNoLocallyOptimalHit) {
   run("seqdbmake -i repeats.fa -n repeats");
   const std::string line = "-V T -m 8 -s T -p quorlp -d repeats -i repeats.q";
   for (const char* limit : {"1.5e-3", "1.5e-5", "1.5e-7", "1.5e-9", "1.5e-11"}) {
-    EXPECT_EQ(search(line + " -e " + limit), lines_within(line, std::stod(limit))) << limit;
+    EXPECT_EQ(search(line + " -e " + limit), lines_within(search(line), std::stod(limit))) << limit;
   }
 }
 

@@ -78,13 +78,7 @@ TEST_F(ProfileSearches, FindInLaterRoundsWhatNoSingleSequenceFinds) {
 
 // Subjects that are not reported belong to the profile all the same.
 TEST_F(ProfileSearches, FindTheSameWithinAStricterLimit) {
-  std::istringstream usual(rounds("-i query.fa -j 3").back());
-  std::string expected;
-  for (std::string line; std::getline(usual, line);) {
-    if (std::stod(line.substr(line.rfind('\t', line.rfind('\t') - 1))) < 1e-15) {
-      expected += line + "\n";
-    }
-  }
+  const std::string expected = lines_within(rounds("-i query.fa -j 3").back(), 1e-15);
   EXPECT_NE(expected, "");
   EXPECT_EQ(rounds("-i query.fa -j 3 -e 1e-15").back(), expected);
 }

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 
 #include <cstdlib>
+#include <sstream>
 #include <string>
 
 #include "tests/test_directory.h"
@@ -27,6 +28,19 @@ class ProgramTest : public InTestDirectory {
   static Outcome run(const std::string& line) {
     const int result = std::system(("(" + line + ") >.out 2>.err </dev/null").c_str());
     return {WIFEXITED(result) ? WEXITSTATUS(result) : -1, read(".out"), read(".err")};
+  }
+
+  // The lines of a tabular report that have an E value below the limit.
+  static std::string lines_within(const std::string& report, double limit) {
+    constexpr int kEvalueColumn = 10;
+    std::istringstream lines(report);
+    std::string within;
+    for (std::string line; std::getline(lines, line);) {
+      size_t evalue = 0;
+      for (int i = 0; i < kEvalueColumn; ++i) evalue = line.find('\t', evalue) + 1;
+      if (std::stod(line.substr(evalue)) < limit) within += line + "\n";
+    }
+    return within;
   }
 };
 

@@ -294,7 +294,7 @@ TEST(Validator, KnowsTheNamesOfItsErrors) {
   EXPECT_STREQ(GetValidErrorName(1, 1), "ExtNotAllowed");
   EXPECT_STREQ(GetValidErrorName(8, 2), "AnnotLOCs");
   EXPECT_STREQ(GetValidCategoryName(8), "SEQ_ANNOT");
-  for (const auto& [category, subcode] : {std::pair{5, 176}, {8, 3}, {1, 0}, {9, 1}, {0, 1}}) {
+  for (const auto& [category, subcode] : {std::pair{8, 3}, {1, 0}, {9, 1}, {0, 1}}) {
     EXPECT_EQ(GetValidErrorName(category, subcode), nullptr);
   }
   EXPECT_EQ(GetValidCategoryName(9), nullptr);

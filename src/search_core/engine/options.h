@@ -122,7 +122,7 @@ struct QuorlHSPFilteringOptions {
 struct QuorlHitSavingOptions {
   double expect_value;
   int32_t score_cutoff;      // 0: from the expect value
-  double identity_percent;   // HSPs below it are dropped
+  double identity_percent;   // HSPs below it are dropped, unless rescored by composition
   int32_t hit_list_size;     // subjects kept for each query
   int32_t hsps_per_subject;  // 0: no limit
   int32_t total_hsp_limit;   // over all subjects; 0: none

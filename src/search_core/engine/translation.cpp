@@ -13,7 +13,7 @@
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/engine/translation_avx512.h"
+#include "search_core/engine/translation_blocks.h"
 
 namespace quorl {
 namespace {
@@ -92,6 +92,8 @@ void translate_codons(const uint8_t* packed, int32_t length, const CodonTable& f
 #ifdef __x86_64__
   if (usable_instructions >= Instructions::kAvx512) {
     start = translate_blocks_avx512(packed, length, forward, reverse, &to);
+  } else if (usable_instructions >= Instructions::kAvx2) {
+    start = translate_blocks_avx2(packed, length, forward, reverse, &to);
   }
 #endif
   const int32_t bytes = length / 4;

@@ -1,5 +1,5 @@
 // Looks up 64 codons in one step. One protein is found in a genome (tquorln) in a third less time.
-#include "search_core/engine/translation_avx512.h"
+#include "search_core/engine/translation_blocks.h"
 
 #ifdef __x86_64__
 #include "search_core/engine/avx512.h"

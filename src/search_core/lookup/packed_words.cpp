@@ -13,9 +13,7 @@ bool can_find_words(const NucleotideTable& table) {
 size_t find_words(const NucleotideTable& table, const PackedBases& subject, int32_t last,
                   int32_t* s, std::span<FoundWord> found) {
   if (usable_instructions < Instructions::kAvx2) return 0;
-  const auto find =
-      usable_instructions >= Instructions::kAvx512 ? find_words_avx512 : find_words_avx2;
-  return find(table, subject, last, s, found);
+  return find_words_avx2(table, subject, last, s, found);
 }
 #else
 size_t find_words(const NucleotideTable&, const PackedBases&, int32_t, int32_t*,

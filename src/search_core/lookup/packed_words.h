@@ -26,8 +26,6 @@ size_t find_words(const NucleotideTable& table, const PackedBases& subject, int3
 #ifdef __x86_64__
 size_t find_words_avx2(const NucleotideTable& table, const PackedBases& subject, int32_t last,
                        int32_t* s, std::span<FoundWord> found);
-size_t find_words_avx512(const NucleotideTable& table, const PackedBases& subject, int32_t last,
-                         int32_t* s, std::span<FoundWord> found);
 #endif
 
 }  // namespace quorl

@@ -1,5 +1,4 @@
-// The six-frame translation of packed bases, 192 at a time where the processor can look up 64
-// codons in one step.
+// The six-frame translation of packed bases in vectors, of as many whole blocks as there are.
 #pragma once
 
 #include <array>
@@ -15,8 +14,10 @@ struct FrameWriters {
   std::array<uint8_t*, 3> minus;  // the next one of each reverse frame, written from its end
 };
 
-// Translates whole blocks from the first base on and returns the number of bases that they begin
+// Translate whole blocks from the first base on and return the number of bases that they begin
 // with.
+int32_t translate_blocks_avx2(const uint8_t* packed, int32_t length, const CodonTable& forward,
+                              const CodonTable& reverse, FrameWriters* writers);
 int32_t translate_blocks_avx512(const uint8_t* packed, int32_t length, const CodonTable& forward,
                                 const CodonTable& reverse, FrameWriters* writers);
 
