@@ -78,8 +78,10 @@ std::optional<Range> parse_range(const char* text) {
     text += std::strspn(text, kSeparators);
     const size_t length = std::strcspn(text, kSeparators);
     int32_t value = 0;
-    if (std::from_chars(text, text + length, value).ptr != text + length) {
-      post_error("seqdbfetch", SEV_ERROR, 0, 0, "%s location is not a number: %s", which, text);
+    const auto [end, error] = std::from_chars(text, text + length, value);
+    if (end != text + length || error == std::errc::result_out_of_range) {
+      const char* const fault = end != text + length ? "not a number" : "too large";
+      post_error("seqdbfetch", SEV_ERROR, 0, 0, "%s location is %s: %s", which, fault, text);
       is_sound = false;
     }
     text += length;

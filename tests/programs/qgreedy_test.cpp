@@ -312,6 +312,23 @@ TEST_F(Qgreedy, LimitsTheHitsOfASubject) {
   }
 }
 
+TEST_F(Qgreedy, LimitsTheHitsOfAQueryAsBesideOthers) {
+  const std::string repeat = random_.dna(2000), other = ">other\n" + random_.dna(100) + "\n";
+  std::string repeats;
+  for (int i = 0; i < 40; ++i) repeats += random_.mutate(repeat, 5, 10) + random_.dna(200);
+  write("repeats.fa", ">repeats\n" + repeats + "\n");
+  ASSERT_EQ(run("seqdbmake -i repeats.fa -p F -n repeats").status, 0);
+  for (const char* engine : {"F", "T"}) {
+    const std::string search =
+        std::string("qgreedy -d repeats -i repeat.fa -W 12 -F F -m 8 -e 1e-9 -H 20 -V ") + engine;
+    write("repeat.fa", ">repeat\n" + repeat + "\n" + other);
+    const std::vector<std::string> beside = lines_of(run(search).out);
+    write("repeat.fa", ">repeat\n" + repeat + "\n");
+    EXPECT_EQ(beside.size(), 20u) << engine;
+    EXPECT_EQ(lines_of(run(search).out), beside) << engine;
+  }
+}
+
 TEST_F(Qgreedy, FailsWithAMessage) {
   const struct {
     const char *options, *message;

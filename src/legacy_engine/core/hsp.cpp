@@ -296,7 +296,8 @@ void QuorlNtSaveCurrentHspGapped(QuorlSearchBlk* search, int32_t score, int32_t 
   QUORL_HitList* list = search->hit_list.get();
   if (must_grow(*list)) {
     int64_t room = int64_t{2} * list->hsp_max;
-    if (limit > 0 && search->last_context <= 1) room = std::min(room, 2 * limit);
+    // Greedy searches limit the HSPs of each query in the end.
+    if (limit > 0 && !search->parameters.greedy_params) room = std::min(room, 2 * limit);
     if (room > list->hsp_max) {
       list->hsp_max = static_cast<int32_t>(room);
     } else {

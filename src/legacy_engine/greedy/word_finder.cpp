@@ -120,11 +120,13 @@ class WordScan {
                                 : subject_.length / kBasesPerByte * kBasesPerByte - words_.window;
   }
 
-  // Appends the hits of words from `first` to `last`.
-  void find(int32_t first, int32_t last, std::vector<QuorlWordHit>* hits) const {
+  // Finds the hits of words from `first` to `last`, or to where they are many: repeats have as many
+  // as both sequences have copies, one times the other. Returns the word behind.
+  int32_t find(int32_t first, int32_t last, std::vector<QuorlWordHit>* hits) const {
+    constexpr size_t kManyHits = 1 << 22;
     const int32_t room = GetOffsetArraySize(words_.words.get());
-    size_t count = hits->size();
-    while (first <= last) {
+    size_t count = 0;
+    while (first <= last && count < kManyHits) {
       hits->resize(count + static_cast<size_t>(room));
       int32_t next = last;
       count += static_cast<size_t>(table_.scan_routine(words_.words.get(), subject_, first,
@@ -135,6 +137,7 @@ class WordScan {
     if (table_.discontiguous && step() != 1) {
       std::erase_if(*hits, [](const auto& hit) { return hit.subject_offset % kBasesPerByte != 0; });
     }
+    return std::min(first, last + 1);
   }
 
  private:
@@ -158,26 +161,36 @@ class ExactMatches {
     constexpr int32_t kPart = 1 << 17;  // bases
     const auto threads = static_cast<size_t>(search_.subject_threads);
     const int32_t end = scan_.last_start() + 1;
-    std::vector<std::vector<QuorlWordHit>> found, before;
+    std::vector<Part> found, before;
     for (int32_t first = 0; first < end || !before.empty();) {
       const size_t parts = static_cast<size_t>((end - first + kPart - 1) / kPart);
       found.resize(std::min(threads, parts));
       share_work(search_.subject_threads, found.size() + 1, [&](size_t i) {
         if (i == 0) return judge(before);
+        Part& part = found[i - 1];
         const int32_t start = first + static_cast<int32_t>(i - 1) * kPart;
-        found[i - 1].clear();
-        scan_.find(start, std::min(start + kPart, end) - 1, &found[i - 1]);
+        part.last = std::min(start + kPart, end) - 1;
+        part.next = scan_.find(start, part.last, &part.hits);
       });
-      first = std::min<int64_t>(end, first + int64_t{kPart} * static_cast<int64_t>(found.size()));
+      // Behind a part that is not done the others have to wait.
+      const auto unfinished =
+          std::ranges::find_if(found, [](const Part& part) { return part.next <= part.last; });
+      if (unfinished != found.end()) found.erase(unfinished + 1, found.end());
+      if (!found.empty()) first = found.back().next;
       std::swap(found, before);
     }
   }
 
  private:
-  void judge(const std::vector<std::vector<QuorlWordHit>>& parts) {
-    for (const std::vector<QuorlWordHit>& hits : parts) {
-      search_.counters.second_pass_hits += static_cast<int64_t>(hits.size());
-      for (const QuorlWordHit& hit : hits) {
+  struct Part {
+    int32_t last = 0, next = 0;  // words
+    std::vector<QuorlWordHit> hits;
+  };
+
+  void judge(const std::vector<Part>& parts) {
+    for (const Part& part : parts) {
+      search_.counters.second_pass_hits += static_cast<int64_t>(part.hits.size());
+      for (const QuorlWordHit& hit : part.hits) {
         const int32_t q = hit.query_offset + window_, s = hit.subject_offset + window_;
         if (diagonals_.wants(q, s)) search_.hit_list->exact_matches.push_back({q, s});
       }

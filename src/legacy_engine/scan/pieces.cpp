@@ -186,10 +186,9 @@ void QUORLMergeHitLists(const QuorlSearchBlk& search, QUORL_HitList* collected,
   hsps.insert(hsps.end(), found->hsp_array.begin(), found->hsp_array.end());
   found->hsp_array.clear();
 
-  // Each of several queries has its own best HSPs.
-  const bool has_queries = search.parameters.greedy_params && search.last_context > 1;
   const int32_t limit = search.parameters.hsp_num_max;
-  if (limit <= 0 || has_queries || collected->hspcnt() <= limit) return;
+  // Greedy searches limit the HSPs of each query in the end.
+  if (limit <= 0 || search.parameters.greedy_params || collected->hspcnt() <= limit) return;
   std::ranges::stable_sort(
       hsps, [](const QUORL_HSP* a, const QUORL_HSP* b) { return score_compare_hsps(a, b) < 0; });
   for (auto hsp = hsps.begin() + limit; hsp != hsps.end(); ++hsp) collected->drop(*hsp);

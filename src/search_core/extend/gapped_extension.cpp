@@ -263,7 +263,7 @@ class HitExtender {
   void forget_hsps() { Quorl_IntervalTreeReset(gap_align_->hsp_tree); }
 
  private:
-  int16_t align(const Extension& ext, const QuorlInitialHit& hit, bool restricted,
+  int16_t align(const Extension& ext, const QuorlInitialHit& hit, int32_t context, bool restricted,
                 StartPoint* start);
 
   const SubjectStage& stage_;
@@ -315,7 +315,7 @@ Quorl_HSP* HitExtender::extend(const QuorlInitialHit& hit, bool restricted, bool
 
   ++extension_count_;
   if (is_hopeless) return nullptr;
-  status_ = align(ext, hit, restricted, &start);
+  status_ = align(ext, hit, context, restricted, &start);
   if (status_ != 0) return nullptr;
   const int32_t cutoff =
       stage_.hit_params->context_cutoffs[profile_rows_ ? subject_context_ : context].cutoff_score;
@@ -336,10 +336,11 @@ Quorl_HSP* HitExtender::extend(const QuorlInitialHit& hit, bool restricted, bool
 }
 
 // Leaves the result in the workspace and in `start` where the alignment began.
-int16_t HitExtender::align(const Extension& ext, const QuorlInitialHit& hit, bool restricted,
-                           StartPoint* start) {
+int16_t HitExtender::align(const Extension& ext, const QuorlInitialHit& hit, int32_t context,
+                           bool restricted, StartPoint* start) {
   const auto& ungapped = hit.ungapped;
   if (compares_nucleotides(stage_.program)) {
+    gap_align_->gap_x_dropoff = stage_.ext_params->context_xdrops[context].preliminary;
     if (stage_.ext_params->options->prelim_method == kExtendGreedy) {
       const int16_t status = QUORL_GreedyGappedAlignment(
           ext.query.sequence, ext.subject.sequence, ext.query.length, ext.subject.length,
@@ -376,7 +377,7 @@ size_t find_hopeless_hits(const SubjectStage& stage, const std::vector<QuorlInit
   const int32_t gap_next = stage.score_params->gap_extend;
   const int32_t gap_first = stage.score_params->gap_open + gap_next;
   const GappedLimits find_limits(gap_align.score_block->matrix, gap_first, gap_next,
-                                 std::max(gap_align.gap_x_dropoff, gap_first));
+                                 std::max(stage.ext_params->gap_xdrop, gap_first));
   if (!find_limits.has_limits()) return 0;
 
   const PackedBases subject = {stage.subject->sequence, stage.subject->length};

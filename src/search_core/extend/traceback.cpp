@@ -294,6 +294,9 @@ class HspListTracer {
       return false;
     }
     const int32_t cutoff = cutoff_of(*hsp, list);
+    if (compares_nucleotides(stage_.program)) {
+      gap_align_->gap_x_dropoff = stage_.ext_params->context_xdrops[hsp->context].final;
+    }
     if (method_ == kExtendSmithWatermanFull) {
       SmithWatermanScoreWithTraceback(stage_, {query.letters, size_t(query.length)},
                                       {subject.letters, size_t(subject.length)}, *hsp, cutoff,

@@ -95,6 +95,17 @@ int32_t ungapped_cutoff(QuorlProgramNumber program, double trigger_bits, const Q
                                             decay_rate));
 }
 
+// Of the contexts that the query information names.
+QuorlGappedXdrops gapped_xdrops(const QuorlExtensionOptions& options, const QuorlScoreBlk& sbp,
+                                const QuorlQueryInfo& query_info) {
+  const Quorl_KarlinBlk* const block = smallest_lambda(sbp.kbp_gap, &query_info);
+  if (!block) return {};
+  const int32_t scale = std::max(static_cast<int32_t>(sbp.scale_factor), 1);
+  const int32_t preliminary = gapped_xdrop_score(options.gap_xdrop, block->Lambda);
+  const int32_t final = gapped_xdrop_score(options.gap_xdrop_final, block->Lambda);
+  return {scale * preliminary, scale * std::max(final, preliminary)};
+}
+
 int32_t pattern_cutoff(double evalue, const QuorlQueryInfo* info, const QuorlScoreBlk* sbp) {
   const Quorl_KarlinBlk& block = sbp->kbp[0];
   const double weight = PhiQuorlGetEffectiveNumberOfPatterns(info) *
@@ -192,27 +203,35 @@ int32_t gapped_xdrop_score(double bits, double lambda) {
   return static_cast<int32_t>(std::clamp(bits, 0.0, kLargest) * kLn2 / lambda);
 }
 
-int16_t QuorlExtensionParametersNew(QuorlProgramNumber, const QuorlExtensionOptions* ext_options,
+int16_t QuorlExtensionParametersNew(QuorlProgramNumber program,
+                                    const QuorlExtensionOptions* ext_options,
                                     const QuorlScoreBlk* sbp, const QuorlQueryInfo* query_info,
                                     QuorlExtensionParameters** out) {
   *out = nullptr;
   if (!smallest_lambda(sbp->kbp, query_info)) return -1;
   auto* params = *out = core_new<QuorlExtensionParameters>();
   params->options = ext_options;
-  if (const Quorl_KarlinBlk* block = smallest_lambda(sbp->kbp_gap, query_info)) {
-    params->gap_xdrop = gapped_xdrop_score(ext_options->gap_xdrop, block->Lambda);
-    params->gap_xdrop_final = std::max(
-        gapped_xdrop_score(ext_options->gap_xdrop_final, block->Lambda), params->gap_xdrop);
-  }
-  if (sbp->scale_factor > 1.0) {
-    const int32_t scale = static_cast<int32_t>(sbp->scale_factor);
-    params->gap_xdrop *= scale;
-    params->gap_xdrop_final *= scale;
+  const QuorlGappedXdrops largest = gapped_xdrops(*ext_options, *sbp, *query_info);
+  params->gap_xdrop = largest.preliminary;
+  params->gap_xdrop_final = largest.final;
+  if (!compares_nucleotides(program)) return 0;
+
+  const int32_t contexts = query_info->last_context + 1;
+  params->context_xdrops = core_array<QuorlGappedXdrops>(contexts);
+  for (int32_t i = 0; i < contexts;) {
+    QuorlQueryInfo own_info = *query_info;
+    const auto [first, last] =
+        contexts_of_query({query_info->contexts, static_cast<size_t>(contexts)}, i);
+    own_info.first_context = first;
+    own_info.last_context = last;
+    const QuorlGappedXdrops own = gapped_xdrops(*ext_options, *sbp, own_info);
+    while (i <= last) params->context_xdrops[i++] = own;
   }
   return 0;
 }
 
 QuorlExtensionParameters* QuorlExtensionParametersFree(QuorlExtensionParameters* params) {
+  if (params) __sfree(&params->context_xdrops);
   __sfree(&params);
   return nullptr;
 }

@@ -39,10 +39,17 @@ struct QuorlInitialWordParameters {
 // wrap around: no alignment loses as much as the largest one.
 int32_t gapped_xdrop_score(double bits, double lambda);
 
+struct QuorlGappedXdrops {
+  int32_t preliminary;
+  int32_t final;
+};
+
 struct QuorlExtensionParameters {
   const QuorlExtensionOptions* options;
-  int32_t gap_xdrop;
+  int32_t gap_xdrop;  // the largest of all queries
   int32_t gap_xdrop_final;
+  // Of each context's query, owned. Null for proteins, whose letters don't change them.
+  QuorlGappedXdrops* context_xdrops;
 };
 
 struct QuorlScoringParameters {

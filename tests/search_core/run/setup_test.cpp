@@ -143,6 +143,32 @@ TEST(Parameters, CutoffsFollowFromBitsAndSearchSpace) {
   QuorlExtensionParametersFree(ext);
 }
 
+// Codes for two bases change the statistics of a query, and so what its X-drops are worth.
+TEST(Parameters, XdropsOfAQueryDontDependOnTheOthers) {
+  SearchOptions options(kQuorln);
+  std::string plain, coded;
+  for (int i = 0; i < 60; ++i) {
+    plain += "GATTACACGC";
+    coded += "GATTRCACGC";
+  }
+  const auto xdrops_of = [&](const std::vector<std::string>& queries) {
+    const Prepared set(queries, options);
+    QuorlExtensionParameters* ext = nullptr;
+    EXPECT_EQ(0, QuorlExtensionParametersNew(kQuorln, options.ext, set.sbp, set.query.info, &ext));
+    std::vector<std::pair<int32_t, int32_t>> xdrops;
+    for (size_t i = 0; i < 2 * queries.size(); ++i) {
+      xdrops.emplace_back(ext->context_xdrops[i].preliminary, ext->context_xdrops[i].final);
+    }
+    QuorlExtensionParametersFree(ext);
+    return xdrops;
+  };
+  auto one_by_one = xdrops_of({plain});
+  const auto of_coded = xdrops_of({coded});
+  EXPECT_NE(one_by_one, of_coded);
+  one_by_one.insert(one_by_one.end(), of_coded.begin(), of_coded.end());
+  EXPECT_EQ(xdrops_of({plain, coded}), one_by_one);
+}
+
 TEST(Parameters, NucleotideCutoffsFollowFromTheShorterSequence) {
   SearchOptions options(kQuorln);
   Prepared set({std::string(30, 'A') + "CGTTGCATGTCAGTCCATGGCTAGCTAACG" + std::string(40, 'T')},
