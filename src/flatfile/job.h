@@ -163,6 +163,11 @@ struct FFJob {
   FFString FFGetString() const { return FFString(html); }
 };
 
+struct SegmentWithFeatures {
+  SegmentIndexContext segment;
+  int32_t reach;  // pages that begin behind it show none of them
+};
+
 // What the builders of the blocks of a section share.
 struct FFWork {
   explicit FFWork(FFJob& job) : job(job) {}
@@ -202,7 +207,7 @@ struct FFWork {
   // The pages of its parts show the features of the same segments, of those that have any.
   struct {
     const Bioseq* whole = nullptr;
-    std::vector<SegmentIndexContext> segments;
+    std::vector<SegmentWithFeatures> segments;
   } with_features;
 
   ExchangeRecord* exchange() const { return section->exchange.get(); }

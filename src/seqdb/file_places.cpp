@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "runtime/files/files.h"
 #include "runtime/text/text.h"
 #include "seqdb/volume_format.h"
@@ -46,5 +48,11 @@ int64_t database_file_length(const std::string& path) {
 }
 
 bool path_exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
+
+std::string canonical_place(const std::string& path) {
+  const std::filesystem::path given = path;
+  std::error_code ignored;
+  return std::filesystem::weakly_canonical(given.parent_path() / ".", ignored) / given.filename();
+}
 
 }  // namespace quorl

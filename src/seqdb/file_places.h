@@ -34,4 +34,7 @@ int64_t database_file_length(const std::string& path);  // 0 when there is none
 
 bool path_exists(const std::string& path);  // at the path itself
 
+// One spelling for all paths to a place. What lies there may be a link.
+std::string canonical_place(const std::string& path);
+
 }  // namespace quorl

@@ -73,6 +73,15 @@ TEST_F(ReplacedDatabases, AreWholeWhileSeveralBuildsReplaceThem) {
                                       "seqdbfetch -d x -D 1 -l 0");
 }
 
+// Two databases are made of them, and in each the first one lies in other volumes.
+TEST_F(ReplacedDatabases, ShareTheNamesOfTheirInputs) {
+  write("a.fa", sequences("a", 5, 100'000));
+  write("b.fa", sequences("b", 3, 120'000));
+  const std::string build = "seqdbmake -n x$job -v 1 -l log$job -i ";
+  testing::expect_whole_during_builds(run, {build + "'a.fa b.fa'", build + "'b.fa a.fa'"},
+                                      "seqdbfetch -d a.fa -D 1");
+}
+
 TEST_F(ReplacedDatabases, WaitForTheBuildThatBeganFirst) {
   // The input of the first one ends when the second one has said that it waits.
   write("both", R"(

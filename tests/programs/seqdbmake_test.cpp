@@ -138,6 +138,7 @@ TEST_F(Seqdbmake, NamesEachOfSeveralInputs) {
   write("b.fa", ">b1\nMC\n>b2\nMCC\n");
   EXPECT_EQ(run("seqdbmake -i 'in/a.fa b.fa' -o T").status, 1);
   EXPECT_EQ(run("seqdbmake -i 'in/a.fa b.fa' -n b.fa").status, 1);
+  EXPECT_EQ(run("seqdbmake -i 'in/a.fa b.fa' -n in/../b.fa").status, 1);
   ASSERT_EQ(run("seqdbmake -i 'in/a.fa b.fa' -n all -o T").status, 0);
   EXPECT_EQ(fetched("-d in/a.fa -D 1"),
             ">lcl|a1 unnamed protein product\nMA\n>lcl|a2 unnamed protein product\nMAA\n"
@@ -146,6 +147,10 @@ TEST_F(Seqdbmake, NamesEachOfSeveralInputs) {
             ">lcl|b1 unnamed protein product\nMC\n>lcl|b2 unnamed protein product\nMCC\n");
   EXPECT_NE(read("b.fa.pal").find("FIRST_OID 4\n#\nLAST_OID 5\n#\nNSEQ 2\nLENGTH 5\n"),
             std::string::npos);
+  // A database of its own takes the place of that.
+  write("b.fa", ">b3\nMCCC\n");
+  ASSERT_EQ(run("seqdbmake -i b.fa -o T").status, 0);
+  EXPECT_EQ(fetched("-d b.fa -D 1"), ">lcl|b3 unnamed protein product\nMCCC\n");
 }
 
 TEST_F(Seqdbmake, GivesEachInputItsOwnSize) {
@@ -160,6 +165,12 @@ TEST_F(Seqdbmake, GivesEachInputItsOwnSize) {
   EXPECT_TRUE(std::filesystem::exists("all.01.pin"));
   EXPECT_NE(fetched("-d a.fa -I T").find(" 3 sequences; 393,216 total letters"), std::string::npos);
   EXPECT_NE(fetched("-d b.fa -I T").find(" 1 sequences; 131,072 total letters"), std::string::npos);
+
+  // Nothing is left of the volumes that an input had, nor of one that is empty by now.
+  write("b.fa", "");
+  ASSERT_EQ(run("seqdbmake -i 'a.fa b.fa' -n all").status, 0);
+  EXPECT_NE(fetched("-d a.fa -I T").find(" 3 sequences; 393,216 total letters"), std::string::npos);
+  EXPECT_EQ(run("ls -d *.pal *.pnew").out, "a.fa.pal\n");
 }
 
 TEST_F(Seqdbmake, ReportsRemovedCharacters) {

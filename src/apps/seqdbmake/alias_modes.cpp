@@ -15,6 +15,7 @@
 #include "seqdb/kx_list_file.h"
 #include "seqdb/reader.h"
 #include "seqdb/write/unfinished_files.h"
+#include "seqdb/write/volume_files.h"
 
 namespace quorl {
 
@@ -187,13 +188,19 @@ std::string make_input_aliases(const SDMOptions& options, const std::vector<Form
                                UnfinishedFiles& files) {
   const OwnedReadDB database(
       readdb_new(quoted_db_name(files.path_of(options.alias_name)).c_str(), options.is_protein));
-  if (!database) return "Cannot create alias files for multiple inputs";
+  std::vector<std::string> names;
+  for (const FormattedInput& input : inputs) names.push_back(input.name);
+  if (!database || !files.add_names(names)) return "Cannot create alias files for multiple inputs";
   Qel_ErrLogPrintf("\nCreating alias files for multiple FASTA inputs...\n");
   int32_t begin = 0;
   for (const FormattedInput& input : inputs) {
     std::string problem = make_input_alias(database.get(), options, input, begin, files);
     if (!problem.empty()) return problem;
-    files.add_name(input.name);
+    // An earlier run may have found it in more volumes.
+    files.add_old_file(alias_path(input.name, options.is_protein));
+    for (const std::string& portion : listed_volumes(input.name, options.is_protein).own) {
+      files.add_old_file(alias_path(portion, options.is_protein));
+    }
     begin = input.end;
   }
   return "";

@@ -13,6 +13,7 @@
 #include "runtime/settings/arguments.h"
 #include "search_api/program_start.h"
 #include "seqdb/db_search_path.h"
+#include "seqdb/file_places.h"
 #include "seqdb/kx_list_file.h"
 
 namespace quorl {
@@ -130,7 +131,7 @@ int16_t Qel_Main() {
     if (text(kBaseName).empty()) {
       return refuse("Database base name must be provided with multiple input files\n");
     }
-    if (std::ranges::count(inputs, text(kBaseName))) {
+    if (std::ranges::count(inputs, canonical_place(text(kBaseName)), canonical_place)) {
       return refuse("Database base name cannot have the same name as one of the input files\n");
     }
   }

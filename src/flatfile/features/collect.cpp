@@ -92,6 +92,7 @@ class Collector {
     return static_cast<Collector*>(context->user_data)->collect_component(*context);
   }
 
+  int32_t reach_of(const FeatureIndexContext& context) const;
   void consider(const SeqFeat& feature, const FeatureIndexContext& context);
   void consider_joined(const FeatureIndexContext* next);
   bool is_on_this_record(const SeqFeat& feature) const;
@@ -103,7 +104,7 @@ class Collector {
                                       const ItemRef& coding_region);
   bool is_shown_with_product(const SeqFeat& feature, uint8_t subtype) const;
   bool codes_in_shown_stretch(const SeqFeat& coding_region, const SeqFeat& of_protein) const;
-  bool explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
+  void explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
   void collect_components();
   bool collect_component(const SegmentIndexContext& context);
   void collect_for_protein();
@@ -118,6 +119,7 @@ class Collector {
   std::vector<FeatureIndexContext> joined_;
   bool backwards_ = false;
   bool has_real_feature_ = false;  // one that isn't a gap
+  int32_t reach_ = -1;             // of a component's features: see SegmentWithFeatures
   int64_t started_ = 0;
   bool gave_up_ = false;  // on the features of segments
   struct Project {
@@ -125,7 +127,7 @@ class Collector {
     bool has_features = false;
   };
   std::map<std::string, Project> projects_;
-  std::vector<SegmentIndexContext> for_next_page_;  // see FFWork::with_features
+  std::vector<SegmentWithFeatures> for_next_page_;
 };
 
 void Collector::add(const FeatureIndexContext& context, Placement placement,
@@ -165,9 +167,16 @@ Bioseq* Collector::product_of(const FeatureIndexContext& context) const {
   return loaded_product(*context.feature);
 }
 
+// Pages that begin behind it don't show the feature. One of another record is on all pages.
+int32_t Collector::reach_of(const FeatureIndexContext& context) const {
+  if (context.entity_id != work_.job.entity_id || context.interval_count == 0) return INT32_MAX;
+  return std::max(context.right, last_position(context.bioseq));
+}
+
 void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& context) {
   const uint8_t subtype = context.subtype;
   if (!is_wanted_kind(work_, feature, subtype)) return;
+  reach_ = std::max(reach_, reach_of(context));
   const bool is_coding = feature.data.choice == SEQFEAT_CDREGION;
   const int32_t stop =
       context.interval_count > 0 ? context.intervals[2 * context.interval_count - 1] : 0;
@@ -297,18 +306,15 @@ void Collector::DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein
   if (!block->text.empty()) Asn2vqAddBlock(work_, std::move(block));
 }
 
-// False when there are none.
-bool Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards) {
+void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards) {
   last_ = LastFeature();
   backwards_ = backwards;
   // A table has no way to name other sequences.
   if (work_.job.format != FLAT_TABLE) joined_ = joined_features_on(sequence, backwards);
   std::ranges::reverse(joined_);
-  const bool has_joined = !joined_.empty();
-  const auto explore_all = backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures;
-  const int32_t count = explore_all(sequence, this, GetFeatsOnBioseq, location, nullptr, nullptr);
+  (backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures)(sequence, this, GetFeatsOnBioseq,
+                                                                 location, nullptr, nullptr);
   consider_joined(nullptr);
-  return count > 0 || has_joined;
 }
 
 void Collector::collect_components() {
@@ -317,8 +323,8 @@ void Collector::collect_components() {
   projects_.clear();
   auto& known = work_.with_features;
   if (known.whole == work_.parent) {
-    for (const SegmentIndexContext& segment : known.segments) {
-      if (!collect_component(segment)) break;
+    for (const auto& [segment, reach] : known.segments) {
+      if (reach >= from_ && !collect_component(segment)) break;
     }
     return;
   }
@@ -340,7 +346,7 @@ bool Collector::collect_component(const SegmentIndexContext& context) {
   Project* project = nullptr;
   if (work_.job.mode == FLATMODE_SERVICE) {
     if (const std::string name = project_of(id); !name.empty()) project = &projects_[name];
-    if (project) for_next_page_.push_back(context);  // each page counts them anew
+    if (project) for_next_page_.push_back({context, INT32_MAX});  // each page counts them anew
     if (project && ++project->contigs > kProjectContigs && !project->has_features) return true;
     gave_up_ = !has_real_feature_ && Qel_GetSecs() - started_ > kPatience;
     if (gave_up_) return false;
@@ -353,12 +359,12 @@ bool Collector::collect_component(const SegmentIndexContext& context) {
     to_ = last_position(component.get());
   }
   const int32_t blocks_before = work_.job.block_count;
-  const bool has_features =
-      explore(component.get(), &segment, SeqLocStrand(&segment) == STRAND_MINUS);
+  reach_ = -1;
+  explore(component.get(), &segment, SeqLocStrand(&segment) == STRAND_MINUS);
   if (project) {
     project->has_features |= work_.job.block_count > blocks_before;
-  } else if (has_features) {
-    for_next_page_.push_back(context);
+  } else if (reach_ >= 0) {
+    for_next_page_.push_back({context, reach_});
   }
   from_ = work_.from;
   to_ = work_.to;

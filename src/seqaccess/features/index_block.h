@@ -34,7 +34,8 @@ struct IndexedFeature {
   // Most lookups pass over it: the second copy of a feature that crosses the origin, a gap that is
   // there already, a coding region on its own protein.
   bool ignore = false;
-  int32_t position = 0;  // from 0, in position order
+  int32_t position = 0;          // from 0, in position order
+  int32_t reverse_position = 0;  // the same from the right end; known when it is first needed
 };
 
 using IndexedFeatures = std::vector<IndexedFeature*>;
@@ -55,6 +56,9 @@ struct IndexedSegment {
   int32_t from, to;    // on its own sequence
   uint8_t strand;
   uint32_t item_id;
+  // Of this one and those before it in segments_by_id that are taken from the same sequence:
+  int32_t farthest = 0;                      // their largest `to`
+  const IndexedSegment* earliest = nullptr;  // the first in the parent
 };
 
 struct KeptSelection {
@@ -81,7 +85,6 @@ struct BioseqIndexBlock {
   // Those that only joined_features_on() gives. The top has those of the whole entity by number.
   std::vector<std::unique_ptr<IndexedFeature>> joined_features;
   IndexedFeatures joined_by_item;
-  IndexedFeatures features_by_reverse;  // made when it is first needed
   std::once_flag reverse_order;
   // Genes, mRNAs, coding regions, publications, sources and operons, those that there are.
   std::vector<KeptSelection> selections;
@@ -98,7 +101,7 @@ struct BioseqIndexBlock {
 
   Bioseq* segmented_parent = nullptr;  // of a part
   std::vector<IndexedSegment> segments;
-  std::vector<const IndexedSegment*> segments_by_id;
+  std::vector<IndexedSegment*> segments_by_id;  // those from one sequence by their start there
   // Those on sequences that may be built of others. Holds, like the lists above, once the flag is
   // set; not for segments that are no plain stretches.
   std::vector<SegmentIndexContext> deep_segments;

@@ -1,5 +1,6 @@
 // Building the feature index of an entity (objmgr/features/index.h).
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "objects/annotation.h"
@@ -177,6 +178,21 @@ void find_deep_segments(BioseqIndexBlock* block) {
   block->knows_segments = true;
 }
 
+void sort_segments(BioseqIndexBlock* block) {
+  for (IndexedSegment& segment : block->segments) block->segments_by_id.push_back(&segment);
+  std::ranges::sort(block->segments_by_id, {}, [](const IndexedSegment* segment) {
+    return std::tuple(std::string_view(segment->id_key), segment->from, segment->offset);
+  });
+  const IndexedSegment* last = nullptr;
+  for (IndexedSegment* segment : block->segments_by_id) {
+    const bool goes_on = last && last->id_key == segment->id_key;
+    segment->farthest = goes_on ? std::max(last->farthest, segment->to) : segment->to;
+    const bool is_earliest = !goes_on || segment->offset < last->earliest->offset;
+    segment->earliest = is_earliest ? segment : last->earliest;
+    last = segment;
+  }
+}
+
 // Within a segmented set the segmented sequence comes first, then the set of its parts.
 void IndexBuilder::IndexSegmentedParts(SeqEntry* entry, bool among_parts, Bioseq** segmented) {
   if (!entry->data.pointer_value) return;
@@ -195,10 +211,7 @@ void IndexBuilder::IndexSegmentedParts(SeqEntry* entry, bool among_parts, Bioseq
   const bool is_part = sequence->repr == REPR_RAW || IsNonGappedLiteral(sequence);
   if (is_part && among_parts && *segmented) block->segmented_parent = *segmented;
   if (sequence->repr == REPR_SEG) *segmented = sequence;
-  for (const IndexedSegment& segment : block->segments) block->segments_by_id.push_back(&segment);
-  std::ranges::stable_sort(block->segments_by_id, {}, [](const IndexedSegment* segment) {
-    return std::pair(std::string_view(segment->id_key), segment->offset);
-  });
+  sort_segments(block);
   find_deep_segments(block);
 }
 

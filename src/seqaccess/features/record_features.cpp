@@ -150,25 +150,39 @@ void FeatureRecorder::ProcessFeatureProducts(SeqFeat* feature, uint32_t item_id)
   BestProtein best;
   each_feature(product->annot, [&](SeqFeat& candidate) { best.consider(&candidate, product); });
   block->best_protein = best.feature;
-  // Of a segmented one, features on its parts count, too.
-  const bool is_plain = !sequence_segments(product);
-  if (!best.feature && is_plain) block->first_protein = first_protein_on(product);
+  if (!best.feature) block->first_protein = first_protein_on(product);
 }
 
 SeqFeat* FeatureRecorder::first_protein_on(Bioseq* product) {
   SeqEntry* entry = top_entry_of(product);
   if (searched_ != entry) {
     searched_ = entry;
-    first_proteins_.clear();
+    proteins_.clear();
+    proteins_on_.clear();
     each_feature_in(entry, [&](SeqFeat& feature) {
       if (feature.data.choice != SEQFEAT_PROT) return;
       for (const SeqLoc& part : parts_of(feature.location)) {
-        first_proteins_.try_emplace(BioseqFindCore(SeqLocId(&part)), &feature);
+        proteins_on_[BioseqFindCore(SeqLocId(&part))].push_back(proteins_.size());
       }
+      proteins_.push_back(&feature);
     });
   }
-  const auto found = first_proteins_.find(product);
-  return found == first_proteins_.end() ? nullptr : found->second;
+  size_t first = proteins_.size();
+  const auto consider = [&](const Bioseq* sequence, const SeqLoc* stretch) {
+    const auto found = proteins_on_.find(sequence);
+    if (found == proteins_on_.end()) return;
+    for (const size_t place : found->second) {
+      if (place >= first) break;
+      const SeqLoc* location = proteins_[place]->location;
+      if (!stretch || SeqLocCompare(location, stretch) != SEQLOC_COMP_NONE) first = place;
+    }
+  };
+  consider(product, nullptr);
+  // Of a segmented one, features on its parts count, too.
+  for (const SeqLoc& segment : each(sequence_segments(product))) {
+    for (const SeqLoc& part : parts_of(&segment)) consider(BioseqFindCore(SeqLocId(&part)), &part);
+  }
+  return first < proteins_.size() ? proteins_[first] : nullptr;
 }
 
 void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id, uint8_t subtype) {

@@ -1,8 +1,10 @@
 // Puts each feature of an entity on the sequence that it lies on, and notes what it produces.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <unordered_map>
+#include <vector>
 
 #include "objects/forward.h"
 #include "seqaccess/features/index_block.h"
@@ -30,8 +32,9 @@ class FeatureRecorder {
   const bool flip_;
   const bool is_one_protein_;  // the entity
   Bioseq* expected_ = nullptr;
-  SeqEntry* searched_ = nullptr;  // the entry whose first protein features are known
-  std::unordered_map<const Bioseq*, SeqFeat*> first_proteins_;
+  SeqEntry* searched_ = nullptr;    // the entry whose protein features are known:
+  std::vector<SeqFeat*> proteins_;  // in the order of the record,
+  std::unordered_map<const Bioseq*, std::vector<size_t>> proteins_on_;  // by where they lie
 };
 
 }  // namespace quorl

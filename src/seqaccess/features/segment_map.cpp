@@ -1,6 +1,8 @@
 // Segmented sequences and their parts (objmgr/features/index.h).
 #include <algorithm>
+#include <cstdint>
 #include <string_view>
+#include <vector>
 
 #include "objects/location.h"
 #include "objects/sequence.h"
@@ -12,22 +14,36 @@ namespace quorl {
 
 namespace {
 
-// The segments that are taken from the sequence of an identifier, in their order.
+// The segments that are taken from the sequence of an identifier, by their start there.
 auto segments_from(const BioseqIndexBlock& segmented, const SeqId* id) {
   return std::ranges::equal_range(
       segmented.segments_by_id, std::string_view(reversed_id_key(id)), {},
       [](const IndexedSegment* segment) { return std::string_view(segment->id_key); });
 }
 
-// The first segment that is taken from one of the sequences and passes the test, or null.
-template <class Test>
+// Those of them that have something of first..last, in the order of the segmented sequence.
+std::vector<const IndexedSegment*> segments_with(const BioseqIndexBlock& segmented, const SeqId* id,
+                                                 int32_t first, int32_t last) {
+  std::vector<const IndexedSegment*> found;
+  const auto segments = segments_from(segmented, id);
+  auto at = std::ranges::upper_bound(segments, last, {}, &IndexedSegment::from);
+  while (at != segments.begin() && (*--at)->farthest >= first) {
+    if ((*at)->to >= first) found.push_back(*at);
+  }
+  std::ranges::sort(found, {}, &IndexedSegment::offset);
+  return found;
+}
+
+// The first segment that has something of first..last of one of the sequences, or null.
 const IndexedSegment* BinarySearchPartToSegmentMap(const BioseqIndexBlock& segmented,
-                                                   const SeqId* ids, Test test) {
+                                                   const SeqId* ids, int32_t first, int32_t last) {
   for (const SeqId& id : each(ids)) {
     const auto segments = segments_from(segmented, &id);
-    const auto found = std::ranges::find_if(
-        segments, [&](const IndexedSegment* segment) { return test(*segment); });
-    if (found != segments.end()) return *found;
+    if (segments.empty()) continue;
+    const IndexedSegment* earliest = segments.back()->earliest;
+    if (earliest->from <= last && first <= earliest->to) return earliest;
+    const auto found = segments_with(segmented, &id, first, last);
+    if (!found.empty()) return found.front();
   }
   return nullptr;
 }
@@ -58,8 +74,7 @@ Bioseq* SeqMgrGetParentOfPart(Bioseq* part, SegmentIndexContext* context) {
   Bioseq* parent = block ? block->segmented_parent : nullptr;
   const BioseqIndexBlock* whole = context ? index_block(parent) : nullptr;
   if (!whole) return parent;
-  const IndexedSegment* segment =
-      BinarySearchPartToSegmentMap(*whole, part->id, [](const IndexedSegment&) { return true; });
+  const IndexedSegment* segment = BinarySearchPartToSegmentMap(*whole, part->id, 0, INT32_MAX);
   if (segment) *context = context_of(*segment, *whole);
   return parent;
 }
@@ -68,10 +83,8 @@ int32_t SeqMgrMapPartToSegmentedBioseq(Bioseq* segmented, int32_t position, cons
                                        const SeqId* part_ids) {
   const BioseqIndexBlock* block = index_block(segmented);
   if (!block) return -1;
-  const IndexedSegment* segment = BinarySearchPartToSegmentMap(
-      *block, part ? part->id : part_ids, [=](const IndexedSegment& candidate) {
-        return candidate.from <= position && position <= candidate.to;
-      });
+  const IndexedSegment* segment =
+      BinarySearchPartToSegmentMap(*block, part ? part->id : part_ids, position, position);
   if (!segment) return -1;
   return segment->offset +
          (segment->strand == STRAND_MINUS ? segment->to - position : position - segment->from);
@@ -88,10 +101,7 @@ bool GenomePartToSegmentMap(Bioseq* segmented, const Bioseq* part, int32_t from,
   const BioseqIndexBlock* block = index_block(segmented);
   if (!block || !part) return false;
   const auto [first, last] = std::minmax(from, to);
-  const IndexedSegment* segment =
-      BinarySearchPartToSegmentMap(*block, part->id, [=](const IndexedSegment& candidate) {
-        return candidate.from <= last && first <= candidate.to;
-      });
+  const IndexedSegment* segment = BinarySearchPartToSegmentMap(*block, part->id, first, last);
   if (segment && context) *context = context_of(*segment, *block);
   return segment != nullptr;
 }
@@ -109,7 +119,8 @@ SeqLoc* TrimLocInSegment(Bioseq* segmented, const SeqLoc* location, bool* partia
     const bool minus = is_minus(interval->strand);
     // A far piece can lie outside of the thread's scope.
     for (const SeqId& id : each(sequence ? sequence->id : interval->id)) {
-      for (const IndexedSegment* segment : segments_from(*block, &id)) {
+      for (const IndexedSegment* segment :
+           segments_with(*block, &id, interval->from, interval->to)) {
         const Piece piece{std::max(interval->from, segment->from),
                           std::min(interval->to, segment->to),
                           interval->from<segment->from, interval->to> segment->to};

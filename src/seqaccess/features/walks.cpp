@@ -78,12 +78,6 @@ struct Range {
   // The length of a circular sequence: each place is there again one turn before and behind it. A
   // range or a feature over the origin begins before 0.
   int32_t turn = 0;
-
-  bool touches(const IndexedFeature& item) const {
-    return (item.left <= right && item.right >= left) ||
-           (turn != 0 && ((item.left <= right - turn && item.right >= left - turn) ||
-                          (item.left <= right + turn && item.right >= left + turn)));
-  }
 };
 
 Range range_of(const SeqLoc* location, Bioseq* sequence) {
@@ -101,6 +95,23 @@ Range range_of(const SeqLoc* location, Bioseq* sequence) {
   }
   if (range.right < range.left) std::swap(range.left, range.right);
   return range;
+}
+
+// Visits the features that touch the range, in position order, until visit(item) gives false.
+template <class Visit>
+void visit_in(const Range& range, const FeatureSelection& features, Visit visit) {
+  const auto visit_place = [&](int32_t place) { return visit(features.items[place]); };
+  if (range.turn == 0) {
+    return visit_touching(features, 0, range.left, range.right, visit_place);
+  }
+  std::set<int32_t> places;
+  for (const int32_t turn : {-range.turn, 0, range.turn}) {
+    visit_touching(features, 0, range.left + turn, range.right + turn,
+                   [&](int32_t place) { return places.insert(place), true; });
+  }
+  for (const int32_t place : places) {
+    if (!visit_place(place)) return;
+  }
 }
 
 // Hands features to a visitor.
@@ -303,22 +314,9 @@ int32_t SeqMgrExploreFeatures(Bioseq* sequence, void* user_data, FeatureVisitor 
                               const SeqLoc* location, const bool* types, const bool* subtypes) {
   const BioseqIndexBlock* block = index_block(sequence);
   if (!block || !visit) return 0;
-  const Range range = range_of(location, sequence);
-  const FeatureSelection& features = block->features_by_position;
   FeatureExplorer explorer{*block, {types, subtypes}, user_data, visit};
-  if (range.turn == 0) {
-    visit_touching(features, 0, range.left, range.right,
-                   [&](int32_t place) { return explorer.explore(*features.items[place]); });
-    return explorer.count;
-  }
-  std::set<int32_t> places;
-  for (const int32_t turn : {-range.turn, 0, range.turn}) {
-    visit_touching(features, 0, range.left + turn, range.right + turn,
-                   [&](int32_t place) { return places.insert(place), true; });
-  }
-  for (const int32_t place : places) {
-    if (!explorer.explore(*features.items[place])) break;
-  }
+  visit_in(range_of(location, sequence), block->features_by_position,
+           [&](const IndexedFeature* item) { return explorer.explore(*item); });
   return explorer.count;
 }
 
@@ -327,13 +325,18 @@ int32_t SeqMgrExploreFeaturesRev(Bioseq* sequence, void* user_data, FeatureVisit
   BioseqIndexBlock* block = index_block(sequence);
   if (!block || !visit) return 0;
   std::call_once(block->reverse_order, [block] {
-    block->features_by_reverse = in_reverse_order(block->features_by_item);
+    int32_t position = 0;
+    for (IndexedFeature* item : in_reverse_order(block->features_by_item)) {
+      item->reverse_position = position++;
+    }
   });
-  const Range range = range_of(location, sequence);
+  IndexedFeatures items;
+  visit_in(range_of(location, sequence), block->features_by_position,
+           [&](IndexedFeature* item) { return items.push_back(item), true; });
+  std::ranges::sort(items, {}, &IndexedFeature::reverse_position);
   FeatureExplorer explorer{*block, {types, subtypes}, user_data, visit};
-  for (const IndexedFeature* item : block->features_by_reverse) {
-    if (item->right < range.left && range.turn == 0) break;
-    if (range.touches(*item) && !explorer.explore(*item)) break;
+  for (const IndexedFeature* item : items) {
+    if (!explorer.explore(*item)) break;
   }
   return explorer.count;
 }

@@ -8,7 +8,9 @@
 #include <array>
 #include <cerrno>
 #include <cstring>
+#include <map>
 #include <random>
+#include <ranges>
 
 #include "runtime/errors/error_post.h"
 #include "seqdb/file_places.h"
@@ -112,31 +114,54 @@ bool may_replace(const std::string& path) {
 
 UnfinishedFiles::UnfinishedFiles(const std::string& name, bool is_protein)
     : is_protein_(is_protein),
+      alias_(volume_file_name(name, is_protein, volume_file::kAlias)),
       complete_(new_files_directory(name, is_protein)),
       places_(fs::path(complete_).parent_path()),
       runs_(complete_ + kUnfinished) {}
 
 std::unique_ptr<UnfinishedFiles> UnfinishedFiles::of(const std::string& name, bool is_protein) {
-  std::unique_ptr<UnfinishedFiles> files(new UnfinishedFiles(name, is_protein));
-  files->lock_ = NameLock::get(name, is_protein);
-  if (!files->lock_ || !files->clear_up() || !make_directory(files->runs_)) return nullptr;
-  const std::string directory = files->runs_ + '/' + std::to_string(std::random_device()());
+  Names locked = lock({name}, is_protein);
+  if (locked.empty() || !make_directory(locked[0]->runs_)) return nullptr;
+  const std::string directory = locked[0]->runs_ + '/' + std::to_string(std::random_device()());
   if (!make_directory(directory)) return nullptr;
-  files->directory_ = directory;
-  return files;
+  locked[0]->directory_ = directory;
+  return std::move(locked[0]);
+}
+
+// Gets all these names at once, each cleared up. None after a message.
+UnfinishedFiles::Names UnfinishedFiles::lock(const std::vector<std::string>& names,
+                                             bool is_protein) {
+  for (;;) {
+    Names locked;
+    std::string other;
+    for (size_t i = 0; i < names.size() && other.empty(); ++i) {
+      locked.emplace_back(new UnfinishedFiles(names[i], is_protein));
+      locked[i]->lock_ = NameLock::get(names[i], is_protein);
+      if (!locked[i]->lock_) return {};
+      other = locked[i]->other_database();
+    }
+    if (other.empty()) {
+      const bool is_clear = std::ranges::all_of(locked, &UnfinishedFiles::clear_up);
+      return is_clear ? std::move(locked) : Names();
+    }
+    locked.clear();  // a run that makes the other one may wait for these names
+    if (lock({other}, is_protein).empty()) return {};
+  }
+}
+
+// The one that has files of this name with its own, if its run was killed.
+std::string UnfinishedFiles::other_database() const {
+  std::error_code ignored;
+  fs::path whole = fs::read_symlink(complete_, ignored);
+  while (whole.has_relative_path() && whole.extension() != fs::path(complete_).extension()) {
+    whole = whole.parent_path();
+  }
+  return path_exists(whole) ? whole.replace_extension() : "";
 }
 
 bool UnfinishedFiles::clear_up() const {
   std::error_code ignored;
-  fs::path whole = fs::read_symlink(complete_, ignored);
-  if (!whole.empty()) {
-    // Another database has files of this name with its own, if its run was killed.
-    while (whole.has_relative_path() && whole.extension() != fs::path(complete_).extension()) {
-      whole = whole.parent_path();
-    }
-    if (path_exists(whole) && !of(whole.replace_extension(), is_protein_)) return false;
-    ::unlink(complete_.c_str());
-  }
+  if (fs::is_symlink(complete_, ignored)) ::unlink(complete_.c_str());
   if (path_exists(complete_) && !move_out()) return false;
   // Renamed first: should a run go on there, because somebody has removed its lock, it fails.
   const std::string left = runs_ + kGone;
@@ -151,13 +176,16 @@ bool UnfinishedFiles::clear_up() const {
 bool UnfinishedFiles::move_out() const {
   const auto move = [this](const fs::path& file, const fs::path& place) {
     if (is_a_directory(file)) return ::rmdir(file.c_str()) == 0 || report(file, errno);
-    const std::string base = fs::path(place).replace_extension();
-    if (file.extension() == kGone) return remove_file(base) && remove_file(file);
+    const bool is_gone = file.extension() == kGone;
+    const fs::path path = is_gone ? fs::path(place).replace_extension() : place;
     // Another directory may be gone since: that holds nobody up.
     const bool is_here = place.parent_path() == places_;
-    if (!move_file(file, place) && (is_here || !remove_file(file))) return false;
+    const bool is_done = is_gone ? remove_file(path) && remove_file(file)
+                                 : move_file(file, place) || (!is_here && remove_file(file));
+    if (!is_done) return false;
     // The link of another name is no longer needed. That of the database is this directory.
-    if (place == volume_file_name(base, is_protein_, volume_file::kAlias)) {
+    const std::string base = fs::path(path).replace_extension();
+    if (path == volume_file_name(base, is_protein_, volume_file::kAlias)) {
       ::unlink(new_files_directory(base, is_protein_).c_str());
     }
     return true;
@@ -186,15 +214,28 @@ std::string UnfinishedFiles::path_of(const std::string& path) const {
   return directory / fs::path(path).filename();
 }
 
+bool UnfinishedFiles::add_names(const std::vector<std::string>& names) {
+  // Each once, however it is spelt, and in one order: so no two runs wait for each other.
+  std::map<std::string, std::string> by_place;
+  for (const std::string& name : names) {
+    if (may_replace(volume_file_name(name, is_protein_, volume_file::kAlias))) {
+      by_place.emplace(canonical_place(name), name);
+    }
+  }
+  if (by_place.empty()) return true;
+  const auto sorted = std::views::values(by_place);
+  other_names_ = lock({sorted.begin(), sorted.end()}, is_protein_);
+  return !other_names_.empty();
+}
+
 // Links that lead nowhere until the directory is complete.
 void UnfinishedFiles::link_other_names() const {
-  for (const std::string& name : other_names_) {
-    const std::string link = new_files_directory(name, is_protein_);
-    if (path_exists(link)) continue;  // its own new files, or those of another killed run
-    const fs::path inside = fs::path(path_of(name)).parent_path().lexically_relative(directory_);
+  for (const auto& other : other_names_) {
+    const std::string alias = path_of(other->alias_);
+    if (!path_exists(alias) && !path_exists(alias + kGone)) continue;
+    const fs::path inside = fs::path(alias).parent_path().lexically_relative(directory_);
     std::error_code ignored;
-    fs::remove(link, ignored);
-    fs::create_directory_symlink(fs::absolute(complete_) / inside, link, ignored);
+    fs::create_directory_symlink(fs::absolute(complete_) / inside, other->complete_, ignored);
   }
 }
 

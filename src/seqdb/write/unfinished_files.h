@@ -27,8 +27,9 @@ class UnfinishedFiles {
 
   // Where the file is written that will lie at a path, in whatever directory.
   std::string path_of(const std::string& path) const;
-  // Some of the files are those of another name. Whoever opens that finds them in the same moment.
-  void add_name(const std::string& name) { other_names_.push_back(name); }
+  // Some of the files will be those of other names: waits for these, too. Whoever opens one finds
+  // its new files in the same moment. False after a message.
+  bool add_names(const std::vector<std::string>& names);
 
   // Of an earlier database: it goes with it, should it be there and no new file have its name.
   void add_old_file(const std::string& path) { old_files_.push_back(path); }
@@ -39,17 +40,22 @@ class UnfinishedFiles {
 
  private:
   UnfinishedFiles(const std::string& name, bool is_protein);
+  using Names = std::vector<std::unique_ptr<UnfinishedFiles>>;
+  static Names lock(const std::vector<std::string>& names, bool is_protein);
+  std::string other_database() const;
   bool clear_up() const;
   bool move_out() const;
   bool write_out_files() const;
   void link_other_names() const;
 
   const bool is_protein_;
+  const std::string alias_;             // the file that may stand for the name
   const std::string complete_;          // the directory's name once the files are the database's
   const std::filesystem::path places_;  // the directory that it lies in
   const std::string runs_;              // where the directories of runs lie
   std::string directory_;               // of this one; empty once it is complete
-  std::vector<std::string> other_names_, old_files_;
+  std::vector<std::string> old_files_;
+  Names other_names_;
   std::unique_ptr<const NameLock> lock_;
 };
 

@@ -20,7 +20,7 @@ bool rename_volume(const std::string& from, const std::string& to, bool is_prote
 // What the alias file of a name lists, if there is one.
 struct ListedVolumes {
   std::vector<std::string> own;  // volumes of that name
-  bool has_others = false;       // or it can't be read
+  bool has_others = false;       // that somebody chose, or it can't be read
 };
 ListedVolumes listed_volumes(const std::string& base, bool is_protein);
 

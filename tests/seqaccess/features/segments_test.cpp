@@ -219,6 +219,47 @@ TEST(Segments, ClipALocationOnTheirParts) {
   }
 }
 
+TEST(Segments, OfOneSequenceAreFoundByWhatTheyTakeOfIt) {
+  const AnnotatedRecord record(10);
+  make_segmented(
+      record.dna,
+      joined(interval("lcl|far", 50, 59), interval("lcl|far", 0, 19), interval("lcl|far", 10, 39),
+             interval("lcl|far", 55, 56), interval("lcl|far", 5, 79), interval("lcl|far", 70, 89)),
+      157);
+  record.index();
+  const OwnedId far = parse_id("lcl|far");
+  for (int32_t position = 0; position < 100; ++position) {
+    int32_t offset = 0, first = -1;
+    for (const SeqLoc& segment : each(sequence_segments(record.dna))) {
+      const int32_t from = SeqLocStart(&segment), to = SeqLocStop(&segment);
+      if (first < 0 && from <= position && position <= to) first = offset + position - from;
+      offset += to - from + 1;
+    }
+    EXPECT_EQ(SeqMgrMapPartToSegmentedBioseq(record.dna, position, nullptr, far.get()), first)
+        << position;
+  }
+  const OwnedLocation location(interval("lcl|far", 15, 52));
+  const OwnedLocation trimmed(TrimLocInSegment(record.dna, location.get(), nullptr, nullptr));
+  EXPECT_EQ(location_text(trimmed.get()), "(lcl|far:51-53, 16-20, 16-40, 16-53)");
+}
+
+// As the first feature does that lies on one of its stretches.
+TEST(Segments, NameTheCodingRegionOfAProteinWithoutFeatures) {
+  AnnotatedRecord record(1000);
+  make_segmented(record.add_sequence("lcl|chain", 20, false),
+                 joined(interval("lcl|a", 0, 9), interval("lcl|b", 10, 19)), 20);
+  record.coding(on_dna(100, 399), "lcl|chain");
+  Bioseq* b = record.add_sequence("lcl|b", 50, false);
+  AnnotatedRecord::protein_name(b, interval("lcl|b", 20, 30), "beyond");
+  AnnotatedRecord::protein_name(b, interval("lcl|b", 15, 30), "second part");
+  AnnotatedRecord::protein_name(record.add_sequence("lcl|a", 50, false), interval("lcl|a", 0, 9),
+                                "first part");
+  record.index();
+  FeatureIndexContext context;
+  EXPECT_TRUE(SeqMgrGetDesiredFeature(0, record.dna, 1, 0, nullptr, &context));
+  EXPECT_STREQ(context.label, "second part");
+}
+
 // A delta sequence has its own residues under names that no other sequence has.
 TEST(Segments, OfADeltaSequenceCountItsLiterals) {
   const AnnotatedRecord record(10);
