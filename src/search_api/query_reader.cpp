@@ -65,14 +65,13 @@ int64_t count_lost_letters(const char* removed) {
   return count;
 }
 
-// Of a file of proteins that is told once, in place of what each query loses as nucleotides.
-void warn_of_lost_letters(long place, int32_t length, const char* removed,
-                          MoleculeCheck& molecule) {
+std::string text_of_removed(long place, const char* removed) {
+  return "Sequence number " + std::to_string(place) + ", " + removed;
+}
+
+void add_nucleotides(const Bioseq* sequence, const char* removed, MoleculeCheck* molecule) {
   const int64_t lost = removed ? count_lost_letters(removed) : 0;
-  const bool is_told = molecule.is_other();
-  molecule.add(length + lost, lost);
-  if (!molecule.is_other()) return warn_of_removed_letters(place, removed);
-  if (!is_told) molecule.warn("The query file");
+  molecule->add(sequence->length + lost, lost);
 }
 
 }  // namespace
@@ -96,6 +95,7 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
     const Owned<char> removed_letters(removed);
     if (!entry) {
       if (!feof(file)) {
+        options.molecule->tell_losses();
         post_error("SearchAPI", SEV_FATAL, 1, 0,
                    "Unable to read sequence number %ld: the query file is not in FASTA format",
                    long(*counter + read));
@@ -106,7 +106,8 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
     auto* sequence = record_of<Bioseq>(entry.get());
     const long place = *counter + read - 1;
     if (options.nucleotide) {
-      warn_of_lost_letters(place, sequence->length, removed, *options.molecule);
+      add_nucleotides(sequence, removed, options.molecule.get());
+      if (removed) options.molecule->add_loss("SearchAPI", text_of_removed(place, removed));
     } else {
       warn_of_removed_letters(place, removed);
       if (place == 1) warn_of_nucleotides(sequence, "The query file");
@@ -133,6 +134,7 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
     total += sequence->length;
     ++kept;
   }
+  options.molecule->warn("The query file");
   *counter += read;
   if (masks) *masks = all_masks.release();
   *queries_out = queries.release();
@@ -157,7 +159,7 @@ void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched
 
 void warn_of_removed_letters(long place, const char* removed) {
   if (!removed) return;
-  post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld, %s", place, removed);
+  post_error("SearchAPI", SEV_WARNING, 0, 0, "%s", text_of_removed(place, removed).c_str());
 }
 
 void warn_of_nucleotides(const Bioseq* sequence, const char* source) {
@@ -166,6 +168,14 @@ void warn_of_nucleotides(const Bioseq* sequence, const char* source) {
   MoleculeCheck molecule(sequence->seq_data_type);
   molecule.add(residues->bytes(), 0);
   molecule.warn(source);
+}
+
+bool warn_of_protein(const Bioseq* sequence, const char* removed, const char* source) {
+  if (!is_nucleotide(sequence->mol)) return false;
+  MoleculeCheck molecule(sequence->seq_data_type);
+  add_nucleotides(sequence, removed, &molecule);
+  molecule.warn(source);
+  return molecule.is_other();
 }
 
 }  // namespace quorl

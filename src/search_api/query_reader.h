@@ -44,5 +44,7 @@ void warn_of_removed_letters(long place, const char* removed);
 
 // Warns when a protein seems to be a nucleotide sequence that was read as one.
 void warn_of_nucleotides(const Bioseq* sequence, const char* source);
+// The other way round, where the letters that were left out needn't be told any more: then true.
+bool warn_of_protein(const Bioseq* sequence, const char* removed, const char* source);
 
 }  // namespace quorl

@@ -155,15 +155,10 @@ TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
 }
 
 TEST_F(OddInputs, WhatConcernsAllQueriesIsToldOnce) {
-  const std::string proteins =
-      "The query file seems to hold proteins, but was read as nucleotides\n";
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"qmain -p quorlp -d p -i p.fa -z 5,000,000", "-z 5,000,000 is read as 5\n"},
       {"qmain -p quorlp -d p -i p.fa -e 0,001", "-e 0 stands for the default, 10.0\n"},
       {"qprofile -d p -i p.fa -j 2 -C x.chk", "-C x.chk keeps the last profile only"},
-      {"qmain -p quorln -d n -i p.fa", proteins},
-      {"qmain -p quorln -d n -i p.fa -V T", proteins},
-      {"qgreedy -d n -i p.fa", proteins},
   };
   for (const auto& [line, message] : cases) {
     const Outcome outcome = run(line);
@@ -171,8 +166,31 @@ TEST_F(OddInputs, WhatConcernsAllQueriesIsToldOnce) {
     const size_t place = outcome.err.find(message);
     EXPECT_NE(place, std::string::npos) << line << "\n" << outcome.err;
     EXPECT_EQ(outcome.err.find(message, place + 1), std::string::npos) << line;
-    EXPECT_EQ(outcome.err.find("illegal characters"), std::string::npos) << line;
   }
+}
+
+TEST_F(OddInputs, ProteinsThatAreReadAsNucleotidesAreToldOnceButASingleOneIsNamed) {
+  const std::string warning = " seems to hold proteins, but was read as nucleotides\n";
+  write("one.fa", ">odd\n" + proteins_[9] + "\n" + read("n.fa"));
+  for (const std::string search :
+       {"qmain -p quorln -d n", "qmain -p quorln -d n -V T", "qmain -p quorln -d n -V T -L 1,90",
+        "qmain -p quorln -d n -V T -B 5", "qmain -p quorln -d n -n T -V T", "qmain -p quorlx -d p",
+        "qmain -p quorlx -d p -V T -a 2", "qgreedy -d n", "qgreedy -d n -V T", "seqdbmake -p F",
+        "qcluster -p F"}) {
+    const Outcome all = run(search + " -i p.fa");
+    EXPECT_NE(all.err.find(warning), std::string::npos) << search;
+    const bool has_rest = search.ends_with("-B 5");  // of the queries, which is told
+    EXPECT_EQ(std::ranges::count(all.err, '\n'), has_rest ? 2 : 1) << search << "\n" << all.err;
+
+    const Outcome one = run(search + " -i one.fa");
+    EXPECT_EQ(one.status, 0) << search;
+    EXPECT_NE(one.err.find("Sequence number 1"), std::string::npos) << search << "\n" << one.err;
+    EXPECT_EQ(one.err.find(warning), std::string::npos) << search;
+  }
+  write("p.fa",
+        read("p.fa") + ">q\nWSKMEWSKMEWSKMEWSKMEWSKMEWSKMEWSKMEWSKME\n");  // no codon is left
+  const Outcome bare = run("qmain -p quorlx -d p -i p.fa -V T");
+  EXPECT_EQ(std::ranges::count(bare.err, '\n'), 1) << bare.err;
 }
 
 TEST_F(OddInputs, NoProgramTakesPartOfADatabaseForTheWhole) {

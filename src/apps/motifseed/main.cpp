@@ -192,7 +192,10 @@ bool MotifSearch::read_query(std::FILE* file) {
   const Owned<SeqEntry, SeqEntryFree> entry(
       FastaToSeqEntryEx(file, is_nucleotide, &removed, options[kParseIds].intvalue));
   const Owned<char> removed_letters(removed);
-  warn_of_removed_letters(1, removed);
+  const char* name = options[kQuery].strvalue;
+  if (!entry || !warn_of_protein(record_of<Bioseq>(entry.get()), removed, name)) {
+    warn_of_removed_letters(1, removed);
+  }
   if (entry) {
     Bioseq* sequence = nullptr;
     SeqEntryList(entry.get(), &sequence, is_nucleotide ? FindNuc : FindProt, 0, 0);
@@ -200,14 +203,14 @@ bool MotifSearch::read_query(std::FILE* file) {
       refuse("Unable to obtain bioseq");
       return false;
     }
-    warn_of_nucleotides(sequence, options[kQuery].strvalue);
+    warn_of_nucleotides(sequence, name);
     query_ = read_seed_query(sequence, options[kFilter].intvalue ? "T" : "F", search_.params);
-    warn_of_further_queries(file, options[kQuery].strvalue, 1);
+    warn_of_further_queries(file, name, 1);
   } else if (!feof(file)) {
-    refuse(std::string(options[kQuery].strvalue) + " is not in FASTA format");
+    refuse(std::string(name) + " is not in FASTA format");
     return false;
   } else {
-    post_error("motifseed", SEV_WARNING, 0, 0, "No query in %s", options[kQuery].strvalue);
+    post_error("motifseed", SEV_WARNING, 0, 0, "No query in %s", name);
   }
   return true;
 }

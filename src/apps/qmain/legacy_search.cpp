@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -113,6 +114,7 @@ struct ReadQueries {
     SeqLoc* read = nullptr;
     ValNode* masks = nullptr;
     QUORL_GetQuerySeqLoc(file, options, counter, &read, integer(kArgLowerCase) ? &masks : nullptr);
+    are_proteins = options.nucleotide && options.molecule->is_other();
     locations.reset(read);
     lower_case.reset(masks);
     for (const SeqLoc& query : each(read)) {
@@ -128,6 +130,7 @@ struct ReadQueries {
 
   Owned<SeqLoc, free_sequences> locations;
   Owned<ValNode, Quorl_ValNodeMaskListFree> lower_case;
+  bool are_proteins = false;  // read as nucleotides
   QueryBatch batch;
   bool is_searched_ahead = false;
   std::vector<LegacyReport::Text> reports;  // of each query, when they could be made ahead, too
@@ -179,7 +182,7 @@ class LegacyRun {
   bool search_queries() {
     const bool together = !text(kArgQueryLocation) && QueryBatch::can_search(*options_);
     const QueryBatchOptions batches = {.nucleotide = query_is_nucleotide_,
-                                       .letters = together ? batch_letters(*options_) : 1,
+                                       .letters = batch_letters(*options_),
                                        .believe_query = integer(kArgBelieveQuery) != 0,
                                        .genetic_code = integer(kArgQueryGeneticCode)};
     const bool can_overlap = together && can_search_ahead();
@@ -199,6 +202,7 @@ class LegacyRun {
       return ReadBatch<ReadQueries>{std::move(next), posts.take()};
     };
     const auto report = [&](ReadQueries& next) {
+      reads_proteins_ = next.are_proteins;
       const std::span<QueryBatch::Query> queries = next.batch.queries();
       for (size_t i = 0; i < queries.size(); ++i) {
         options_->lowercase_mask = queries[i].lower_case;
@@ -297,13 +301,13 @@ class LegacyRun {
   bool search_joined() {
     const int32_t wanted = integer(kArgConcatenated);
     int32_t counter = 1;
-    const GreedyBatch batch(queries_,
-                            {.nucleotide = query_is_nucleotide_,
-                             .letters = INT32_MAX,
-                             .queries = wanted,
-                             .believe_query = integer(kArgBelieveQuery) != 0,
-                             .genetic_code = integer(kArgQueryGeneticCode)},
-                            integer(kArgLowerCase), &counter);
+    const QueryBatchOptions options = {.nucleotide = query_is_nucleotide_,
+                                       .letters = INT32_MAX,
+                                       .queries = wanted,
+                                       .believe_query = integer(kArgBelieveQuery) != 0,
+                                       .genetic_code = integer(kArgQueryGeneticCode)};
+    const GreedyBatch batch(queries_, options, integer(kArgLowerCase), &counter);
+    reads_proteins_ = query_is_nucleotide_ && options.molecule->is_other();
     const std::vector<Bioseq*>& queries = batch.queries();
     if (std::ssize(queries) < wanted) {
       stop("quorl: Only " + std::to_string(queries.size()) + " queries found!\n");
@@ -349,17 +353,22 @@ class LegacyRun {
     QuorlErrorList errors;
     const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));
     const bool is_possible = search->add(location, &errors);
-    QuorlErrorPrint(errors);
+    if (!is_told(errors)) QuorlErrorPrint(errors);
     QuorlDeleteUserErrorString(name);
     options_->lowercase_mask = nullptr;
     return is_possible;
   }
 
-  static void print_messages(const Bioseq* query, QuorlSearchBlk* search) {
+  void print_messages(const Bioseq* query, QuorlSearchBlk* search) const {
     const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));
     post_held(search);
-    QuorlErrorPrint(search->error_list);
+    if (!is_told(search->error_list)) QuorlErrorPrint(search->error_list);
     QuorlDeleteUserErrorString(name);
+  }
+
+  // Whether they only follow from what was told of the whole file.
+  bool is_told(const QuorlErrorList& errors) const {
+    return reads_proteins_ && lacks_letters(errors);
   }
 
   // What stands above the hits of these queries, or of others that are named later. False when the
@@ -397,10 +406,17 @@ class LegacyRun {
     EngineQuery what = what_to_search();
     what.query = part ? part.get() : query.location;
     what.batch = batch;
+    std::optional<HeldPosts> held;  // one without letters brings a warning, too
+    if (reads_proteins_) held.emplace();
     const Owned<SeqAlign, SeqAlignSetFree> aligns(
         BioseqQuorlEngineByLoc(what, options_.get(), &returns, &errors, {tick, {}}));
+    const auto posts = held ? held->take() : std::vector<ErrorDescription>();
+    held.reset();
     (has_errors(errors) ? any_refused_ : any_searched_) = true;
-    QuorlErrorPrint(errors);
+    for (const ErrorDescription& post : posts) {
+      if (post.severity != SEV_WARNING || !is_told(errors)) post_again(post);
+    }
+    if (!is_told(errors)) QuorlErrorPrint(errors);
     QuorlDeleteUserErrorString(name);
     if (!returns) return false;
     report_.end_search();
@@ -437,6 +453,7 @@ class LegacyRun {
   OwnedReadDB database_;
   SharedRestriction restriction_;
   bool query_is_nucleotide_ = false, database_is_nucleotide_ = false;
+  bool reads_proteins_ = false;                      // as nucleotides
   bool any_searched_ = false, any_refused_ = false;  // queries without a usable letter, say
 };
 

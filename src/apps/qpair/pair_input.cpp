@@ -42,7 +42,8 @@ SeqEntry* read_sequence(const char* file_name, bool is_nucleotide, bool parse_id
                                               nullptr, nullptr, lower_case);
   Qel_FileClose(file);
   const Owned<char> removed_letters(removed);
-  if (removed) {  // positions in the report don't count them
+  const bool is_protein = entry && warn_of_protein(record_of<Bioseq>(entry), removed, file_name);
+  if (removed && !is_protein) {  // positions in the report don't count them
     post_error("qpair", SEV_WARNING, 0, 0, "%s, %s", file_name, removed);
   }
   if (entry) warn_of_nucleotides(record_of<Bioseq>(entry), file_name);

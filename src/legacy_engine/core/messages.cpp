@@ -42,6 +42,10 @@ bool has_errors(const QuorlErrorList& list) {
                              [](const auto& message) { return message.level >= kQuorlError; });
 }
 
+bool lacks_letters(const QuorlErrorList& list) {
+  return std::ranges::any_of(list, &QuorlErrorMsg::lacks_letters);
+}
+
 void QuorlErrorPrint(const QuorlErrorList& list) {
   for (const QuorlErrorMsg& message : list) {
     const Level* level = level_of(message);

@@ -15,6 +15,7 @@ enum : int16_t { kQuorlInfo = 0, kQuorlWarning = 1, kQuorlError = 2, kQuorlFatal
 struct QuorlErrorMsg {
   uint8_t level;  // kQuorl...
   std::string msg;
+  bool lacks_letters = false;  // of the query, or has too few
 };
 using QuorlErrorList = std::vector<QuorlErrorMsg>;
 
@@ -23,6 +24,8 @@ void QuorlConstructErrorMessage(const char* function, std::string_view text, int
                                 QuorlErrorList* list);
 // Whether something could not be done, not only odd.
 bool has_errors(const QuorlErrorList& list);
+// Whether a query can't be searched, or not all of it, for want of letters.
+bool lacks_letters(const QuorlErrorList& list);
 // Posts every message; a fatal one ends the program.
 void QuorlErrorPrint(const QuorlErrorList& list);
 // A line for each message, with its level as a word.

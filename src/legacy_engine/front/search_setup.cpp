@@ -43,6 +43,11 @@ void complain(QuorlSearchBlk* search, const char* function, const std::string& t
   QuorlConstructErrorMessage(function, text, level, &search->error_list);
 }
 
+void complain_of_letters(QuorlSearchBlk* search, const char* function, const std::string& text) {
+  complain(search, function, text);
+  search->error_list.back().lacks_letters = true;
+}
+
 // The residues of a genetic code, 0 for the standard one; null when there is no such code.
 const uint8_t* code_table(int32_t code) {
   if (code == 0) code = 1;
@@ -138,8 +143,8 @@ bool set_statistics(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
     if (has_others) {
       leave_out(search, context);
     } else {
-      complain(search, "QUORLSetUpSearch",
-               "Could not calculate extreme-value parameters, check the query sequence");
+      complain_of_letters(search, "QUORLSetUpSearch",
+                          "Could not calculate extreme-value parameters, check the query sequence");
       valid = false;
     }
   }
@@ -321,12 +326,12 @@ bool check_word_length(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) 
   const int32_t length = search->program == kLegacyQuorln ? query.source_length : query.length;
   if (search->parameters.multiple_hits) {
     if (length >= 2 * options.word_length) return true;
-    complain(search, "Quorl", "Query must be at least twice wordsize for two hit mode");
+    complain_of_letters(search, "Quorl", "Query must be at least twice wordsize for two hit mode");
   } else {
     if (length >= options.word_length) return true;
-    complain(search, "Quorl",
-             "Query length " + std::to_string(length) + " is less than wordsize " +
-                 std::to_string(options.word_length));
+    complain_of_letters(search, "Quorl",
+                        "Query length " + std::to_string(length) + " is less than wordsize " +
+                            std::to_string(options.word_length));
   }
   return false;
 }

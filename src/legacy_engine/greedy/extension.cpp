@@ -20,7 +20,6 @@
 #include "legacy_engine/stats/score_block.h"
 #include "legacy_engine/words/word_finders.h"
 #include "runtime/threads/workers.h"
-#include "search_core/extend/greedy/long_paths.h"
 #include "search_core/lookup/nucleotide_words.h"
 
 namespace quorl {
@@ -51,14 +50,7 @@ struct Alignment : Extent {
   bool is_long = false;  // more differences than one search for a script goes through
 
   std::vector<LongPaths::Run> paired_runs() const {
-    std::vector<LongPaths::Run> runs;
-    int32_t q = query_start, s = subject_start;
-    for (const auto& [kind, count] : script) {
-      if (kind == kPairs) runs.push_back({q, s, count});
-      if (kind != kSecondOnly) q += count;
-      if (kind != kFirstOnly) s += count;
-    }
-    return runs;
+    return quorl::paired_runs(query_start, subject_start, script);
   }
 };
 
@@ -311,6 +303,17 @@ void PerformGreedyAlignmentWithTraceback(QuorlSearchBlk* search) {
   align.edit_block->length2 = align.subject_length;
   align.edit_block->frame1 = align.query_frame;
   align.edit_block->frame2 = align.subject_frame;
+}
+
+std::vector<LongPaths::Run> paired_runs(int32_t query, int32_t subject,
+                                        std::span<const GapXEditScript> script) {
+  std::vector<LongPaths::Run> runs;
+  for (const auto& [kind, count] : script) {
+    if (kind == kPairs) runs.push_back({query, subject, count});
+    if (kind != kSecondOnly) query += count;
+    if (kind != kFirstOnly) subject += count;
+  }
+  return runs;
 }
 
 }  // namespace quorl

@@ -1,6 +1,13 @@
 // From the exact matches of a greedy search to its HSPs.
 #pragma once
 
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "legacy_engine/core/edit_script.h"
+#include "search_core/extend/greedy/long_paths.h"
+
 namespace quorl {
 
 struct QuorlSearchBlk;
@@ -12,5 +19,9 @@ void QgreedyGappedAlign(QuorlSearchBlk* search);
 // Extends from the start point of the search's gapped aligner, whose sequences have a letter a
 // byte, and gives the aligner score, extent and alignment.
 void PerformGreedyAlignmentWithTraceback(QuorlSearchBlk* search);
+
+// Where an alignment leads through that begins at these places.
+std::vector<LongPaths::Run> paired_runs(int32_t query, int32_t subject,
+                                        std::span<const GapXEditScript> script);
 
 }  // namespace quorl

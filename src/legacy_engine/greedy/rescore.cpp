@@ -4,13 +4,16 @@
 #include <atomic>
 #include <cstdlib>
 #include <map>
+#include <ranges>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/extend/reaping.h"
 #include "legacy_engine/extend/subject_scoring.h"
+#include "legacy_engine/greedy/extension.h"
 #include "legacy_engine/greedy/parameters.h"
 #include "legacy_engine/greedy/subject_bases.h"
 #include "legacy_engine/results/identities.h"
@@ -142,9 +145,10 @@ int diag_compare_hsps(const QUORL_HSP* a, const QUORL_HSP* b) {
   return (first > second) - (first < second);
 }
 
+constexpr int32_t kFarApart = 60;  // diagonals
+
 // Which of two HSPs adds nothing to the other.
 Inclusion QUORL_HSPInclusionTest(const QUORL_HSP& a, const QUORL_HSP& b) {
-  constexpr int32_t kFarApart = 60;  // diagonals
   if (a.context != b.context || std::abs(diagonal(a) - diagonal(b)) >= kFarApart) {
     return Inclusion::kFarApart;
   }
@@ -168,6 +172,55 @@ void QuorlSortUniqHspArray(QUORL_HitList* hits) {
       if (inclusion == Inclusion::kOfFirst) hits->drop(hsps[i]);
       if (inclusion == Inclusion::kOfSecond) hits->drop(hsps[j]);
     }
+  }
+  HspArrayPurge(&hits->hsp_array);
+}
+
+using Path = std::vector<LongPaths::Run>;
+
+Path path_of(const QUORL_HSP& hsp) {
+  return paired_runs(hsp.query.offset, hsp.subject.offset, hsp.gap_info->script);
+}
+
+// Whether most pairs of a path belong to the other one, too. That of a repeat has few or none.
+bool leads_along(const Path& path, const Path& other) {
+  int64_t pairs = 0, common = 0;
+  for (const LongPaths::Run& run : path) pairs += run.count;
+  for (auto a = path.begin(), b = other.begin(); a != path.end() && b != other.end();) {
+    const int32_t a_end = a->query + a->count, b_end = b->query + b->count;
+    if (a->query - a->subject == b->query - b->subject) {
+      common += std::max(std::min(a_end, b_end) - std::max(a->query, b->query), 0);
+    }
+    ++(a_end < b_end ? a : b);
+  }
+  return 2 * common > pairs;
+}
+
+// Gaps can lead an alignment far from its first diagonal. Drops the HSPs that only repeat a part of
+// such a one. They are sorted by diagonal.
+void drop_parts(QUORL_HitList* hits) {
+  const std::vector<QUORL_HSP*> sorted = hits->hsp_array;
+  const auto place = [](const QUORL_HSP* hsp) { return std::pair(hsp->context, diagonal(*hsp)); };
+  std::vector<char> is_part(sorted.size());
+  for (const QUORL_HSP* whole : sorted) {
+    if (!whole->gap_info) continue;
+    const Path path = path_of(*whole);
+    const auto [lowest, highest] = std::ranges::minmax(
+        path | std::views::transform([](const auto& run) { return run.query - run.subject; }));
+    if (highest - lowest < kFarApart) continue;
+    const auto begin =
+        std::ranges::lower_bound(sorted, std::pair(whole->context, lowest - kFarApart), {}, place);
+    for (auto at = begin; at != sorted.end(); ++at) {
+      const QUORL_HSP& part = **at;
+      if (place(&part) > std::pair(whole->context, highest + kFarApart)) break;
+      if (part.gap_info && part.score <= whole->score && lies_within(part, *whole) &&
+          !lies_within(*whole, part) && leads_along(path_of(part), path)) {
+        is_part[size_t(at - sorted.begin())] = true;
+      }
+    }
+  }
+  for (size_t i = 0; i < sorted.size(); ++i) {
+    if (is_part[i]) hits->drop(hits->hsp_array[i]);
   }
   HspArrayPurge(&hits->hsp_array);
 }
@@ -244,6 +297,7 @@ bool QgreedyReevaluateWithAmbiguities(QuorlSearchBlk* search) {
   if (greedy.makes_alignments() && !rescore_all(*search, hits)) return false;
   if (greedy.makes_alignments() || greedy.dynamic_programming) {
     QuorlSortUniqHspArray(hits);
+    drop_parts(hits);
     QuorlReapHitlistByEvalue(search);
   } else {
     drop_repeated(hits);

@@ -387,6 +387,7 @@ class SubjectTraceback {
     result_.hsp_array.resize(hits_->hsp_array.size());
     result_.best_evalue = std::numeric_limits<double>::max();
     result_.high_score = 0;
+    if (result_.hsp_array.empty()) return;  // names take time to read
     const Owned<SeqId, SeqIdSetFree> allowed(QuorlGetAllowedKxs(search_, result_.subject_id));
     const Owned<SeqId, SeqIdSetFree> ids(
         QuorlGetSubjectId(search_, result_, search_.parameters.all_subject_ids));

@@ -192,6 +192,7 @@ bool report_words(QuorlSearchBlk* search, int32_t context, int16_t status) {
     QuorlConstructErrorMessage(
         "Quorl", "No valid letters to be indexed on context " + std::to_string(context),
         kQuorlWarning, &search->error_list);
+    search->error_list.back().lacks_letters = true;
   }
   return status >= 0;
 }

@@ -126,16 +126,16 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
       ids.reset(MakeTrustedID(options.id_prefix.c_str(), &options.next_made_up_id));
       warn_of_replaced_id(input.id(), ids.get());
     }
+    molecule.add(input.residues(), input.removed_letters());
     if (!removed.empty()) {
-      post_error("seqdb", SEV_WARNING, 0, 0, "Sequence number %d (%s), %s\n", number,
-                 seqid_text(ids.get(), SEQID_TEXT_FASTA_LONG).substr(0, 40).c_str(),
-                 removed.c_str());
+      molecule.add_loss("seqdb", "Sequence number " + std::to_string(number) + " (" +
+                                     seqid_text(ids.get(), SEQID_TEXT_FASTA_LONG).substr(0, 40) +
+                                     "), " + removed + "\n");
     }
     if (input.residues().size() > INT32_MAX) {
       post_error("seqdb", SEV_ERROR, 0, 0, "Sequence number %d is too long", number);
       return kInputNotAdded;
     }
-    molecule.add(input.residues(), input.removed_letters());
     const SDMStatus status = SDMAddSequence(writer, {.alphabet = alphabet,
                                                      .residues = input.residues(),
                                                      .length = int32_t(input.residues().size()),

@@ -102,6 +102,16 @@ TEST_F(GreedyRescoring, DropsWhatIsWeakOrThereTwice) {
   EXPECT_EQ(offsets, (std::vector{400, 50}));
 }
 
+TEST_F(GreedyRescoring, DropsPartsOfWhatGapsLeadFarAway) {
+  add(450, 30, 50, {{kPairs, 200}, {kSecondOnly, 70}, {kPairs, 200}});
+  add(300, 300, 390, {{kPairs, 60}, {kSecondOnly, 1}, {kPairs, 8}, {kFirstOnly, 1}, {kPairs, 20}});
+  add(300, 250, 350, {{kPairs, 100}});  // a repeat: none of its pairs are those of the first one
+  EXPECT_TRUE(QgreedyReevaluateWithAmbiguities(&search));
+  std::vector<int32_t> offsets;
+  for (const QUORL_HSP* hsp : search.hsps()) offsets.push_back(hsp->subject.offset);
+  EXPECT_EQ(offsets, (std::vector{350, 50}));
+}
+
 TEST_F(GreedyRescoring, HspsOfOneDiagonalStandAsTheHeapSortLeavesThem) {
   for (const int32_t offset : {100, 200, 300}) add(300, offset, offset, {{kPairs, 50}});
   add(300, 1001 + 40, 10, {{kPairs, 50}});  // the other strand comes last
