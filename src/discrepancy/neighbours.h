@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "objmgr/features/index.h"
+#include "seqaccess/features/index.h"
 
 namespace quorl {
 

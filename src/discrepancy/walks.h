@@ -16,9 +16,9 @@
 #include "objects/registry_hooks.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
-#include "objmgr/features/ranges.h"
 #include "record_utils/entries.h"
 #include "record_utils/sources.h"
+#include "seqaccess/features/ranges.h"
 
 namespace quorl {
 

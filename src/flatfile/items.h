@@ -9,11 +9,11 @@
 #include "objects/registry_hooks.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/features/ranges.h"
 #include "objmgr/locked_entity.h"
 #include "record_utils/entries.h"
 #include "record_utils/id_kinds.h"
 #include "seqaccess/features/index_block.h"
+#include "seqaccess/features/ranges.h"
 
 namespace quorl {
 

@@ -13,8 +13,8 @@
 #include "flatfile/report.h"
 #include "flatfile/text/paragraph.h"
 #include "objects/location.h"
-#include "objmgr/features/index.h"
 #include "runtime/record.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/records/far_sequences.h"
 
 namespace quorl {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "objmgr/entity_ids.h"
-#include "objmgr/features/index.h"
+#include "objmgr/indexed_records.h"
 #include "objmgr/manager.h"
 #include "objmgr/selection.h"
 #include "runtime/errors/error_post.h"

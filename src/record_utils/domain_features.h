@@ -13,7 +13,7 @@
 
 namespace quorl {
 
-struct FeatureIndexContext;  // objmgr/features/index.h
+struct FeatureIndexContext;  // seqaccess/features/index.h
 
 struct PelmaxHit {
   std::string accession, short_name, definition;

@@ -10,8 +10,8 @@
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/entries.h"
-#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 

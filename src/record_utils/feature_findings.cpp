@@ -15,10 +15,10 @@
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
-#include "objmgr/features/ranges.h"
 #include "record_utils/entries.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/ranges.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 

@@ -2,8 +2,8 @@
 
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
-#include "objmgr/features/index.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/features/placement.h"
 
 namespace quorl {

@@ -2,9 +2,9 @@
 
 #include "objects/descriptor.h"
 #include "objects/organism.h"
-#include "objmgr/features/ranges.h"
 #include "record_utils/entries.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/ranges.h"
 
 namespace quorl {
 

@@ -4,8 +4,8 @@
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/registry_hooks.h"
-#include "objmgr/features/index.h"
-#include "objmgr/features/ranges.h"
+#include "seqaccess/features/index.h"
+#include "seqaccess/features/ranges.h"
 
 namespace quorl {
 

@@ -15,8 +15,8 @@
 #include "objects/forward.h"
 #include "objects/registry_hooks.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/features/index.h"
 #include "runtime/errors/error_post.h"
+#include "seqaccess/features/index.h"
 #include "validator/codes.h"
 
 namespace quorl {

@@ -6,8 +6,8 @@
 #include <ctime>
 #include <string>
 
-#include "objmgr/features/index.h"
 #include "runtime/errors/error_post.h"
+#include "seqaccess/features/index.h"
 #include "tests/flatfile/printed_pages.h"
 
 namespace quorl {

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "objects/entry.h"
-#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
+#include "seqaccess/features/index.h"
 #include "tests/objects/record_streams.h"
 
 namespace quorl {

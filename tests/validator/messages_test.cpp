@@ -4,8 +4,8 @@
 
 #include "objects/descriptor.h"
 #include "objects/sequence.h"
-#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/gather/gather.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "tests/collected_posts.h"

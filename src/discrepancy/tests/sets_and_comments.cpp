@@ -8,12 +8,12 @@
 #include "discrepancy/walks.h"
 #include "objects/annotation.h"
 #include "objmgr/entries.h"
-#include "objmgr/features/index.h"
 #include "record_utils/edit/new_items.h"
 #include "record_utils/fields/field_values.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/gather/delete_marked.h"
 
 namespace quorl {

@@ -11,9 +11,9 @@
 #include "objects/database_blocks.h"
 #include "objects/ids/seqid.h"
 #include "objects/organism.h"
-#include "objmgr/features/index.h"
 #include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/flat_terms/accession_check.h"
 #include "seqaccess/locations/seqloc.h"
 

@@ -6,11 +6,11 @@
 #include "objects/codec/descriptions.h"
 #include "objects/registry_hooks.h"
 #include "objmgr/entity_ids.h"
-#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "runtime/text/word_automaton.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/gather/visitor.h"
 
 namespace quorl {

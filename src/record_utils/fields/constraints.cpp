@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "objmgr/features/ranges.h"
 #include "record_utils/fields/field_values.h"
 #include "record_utils/texts.h"
 #include "runtime/lists/free_where.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/ranges.h"
 
 namespace quorl {
 

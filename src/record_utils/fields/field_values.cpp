@@ -13,7 +13,6 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
 #include "record_utils/entries.h"
 #include "record_utils/feature_terms.h"
@@ -21,6 +20,7 @@
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/seqloc.h"
 

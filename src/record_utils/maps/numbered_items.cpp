@@ -4,8 +4,8 @@
 #include "objects/annotation.h"
 #include "objects/features/feature.h"
 #include "objects/sequence.h"
-#include "objmgr/features/index.h"
 #include "runtime/record.h"
+#include "seqaccess/features/index.h"
 
 namespace quorl {
 

@@ -9,9 +9,9 @@
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/entries.h"
-#include "objmgr/features/index.h"
 #include "runtime/asn/stream.h"
 #include "runtime/lists/value_node.h"
+#include "seqaccess/features/index.h"
 
 namespace quorl {
 

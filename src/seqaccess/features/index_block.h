@@ -1,5 +1,5 @@
 // What the feature index keeps of a sequence, and of an entity as a whole. For the modules of this
-// folder; others see it through objmgr/features/index.h.
+// folder; others see it through seqaccess/features/index.h.
 #pragma once
 
 #include <atomic>
@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "objects/location.h"
-#include "objmgr/features/index.h"
 #include "runtime/record.h"
+#include "seqaccess/features/index.h"
 
 namespace quorl {
 

@@ -1,4 +1,4 @@
-// Building the feature index of an entity (objmgr/features/index.h).
+// Building the feature index of an entity (seqaccess/features/index.h).
 #include <algorithm>
 #include <tuple>
 #include <utility>

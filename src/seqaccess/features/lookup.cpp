@@ -1,4 +1,4 @@
-// Finding one item of the feature index (objmgr/features/index.h).
+// Finding one item of the feature index (seqaccess/features/index.h).
 #include <algorithm>
 #include <string_view>
 

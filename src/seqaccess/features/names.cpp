@@ -1,4 +1,4 @@
-// Finding features by label, locus tag or identifier (objmgr/features/index.h).
+// Finding features by label, locus tag or identifier (seqaccess/features/index.h).
 #include <algorithm>
 
 #include "objects/features/feature.h"

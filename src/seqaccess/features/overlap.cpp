@@ -1,4 +1,4 @@
-// The features that overlap a location (objmgr/features/index.h).
+// The features that overlap a location (seqaccess/features/index.h).
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>

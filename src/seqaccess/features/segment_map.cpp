@@ -1,4 +1,4 @@
-// Segmented sequences and their parts (objmgr/features/index.h).
+// Segmented sequences and their parts (seqaccess/features/index.h).
 #include <algorithm>
 #include <cstdint>
 #include <string_view>

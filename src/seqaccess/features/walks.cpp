@@ -1,4 +1,4 @@
-// Walks over what the feature index has of a sequence or entity (objmgr/features/index.h).
+// Walks over what the feature index has of a sequence or entity (seqaccess/features/index.h).
 #include <algorithm>
 #include <functional>
 #include <limits>

@@ -9,10 +9,10 @@
 #include "objects/general.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
-#include "objmgr/features/index.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index.h"
 
 namespace quorl {
 

@@ -9,7 +9,7 @@
 #include "objects/graph.h"
 #include "objects/sequence.h"
 #include "objmgr/entity_ids.h"
-#include "objmgr/features/index.h"
+#include "seqaccess/features/index.h"
 
 namespace quorl {
 

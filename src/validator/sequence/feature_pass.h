@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "objects/location.h"
-#include "objmgr/features/ranges.h"
+#include "seqaccess/features/ranges.h"
 #include "validator/sequence/context.h"
 
 namespace quorl {

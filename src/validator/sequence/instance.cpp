@@ -8,7 +8,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/residue_codes.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/features/ranges.h"
+#include "seqaccess/features/ranges.h"
 #include "seqaccess/flat_terms/accession_check.h"
 #include "seqaccess/flat_terms/sequence_makeup.h"
 #include "validator/records.h"

@@ -8,8 +8,8 @@
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
 #include "objects/visitors.h"
-#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
+#include "seqaccess/features/index.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

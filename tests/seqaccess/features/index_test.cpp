@@ -1,4 +1,4 @@
-#include "objmgr/features/index.h"
+#include "seqaccess/features/index.h"
 
 #include <gtest/gtest.h>
 

@@ -9,9 +9,9 @@
 #include "objects/ids/seqid.h"
 #include "objects/outside.h"
 #include "objects/sequence.h"
-#include "objmgr/features/index.h"
 #include "record_utils/genes.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

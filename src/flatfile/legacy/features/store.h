@@ -5,7 +5,7 @@
 #include <functional>
 
 #include "flatfile/legacy/entries.h"
-#include "objmgr/features/index.h"
+#include "seqaccess/features/index.h"
 
 namespace quorl {
 

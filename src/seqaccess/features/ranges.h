@@ -8,7 +8,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "objmgr/features/index.h"
+#include "seqaccess/features/index.h"
 
 namespace quorl {
 

@@ -16,11 +16,11 @@
 #include <vector>
 
 #include "objects/forward.h"
+#include "objmgr/indexed_records.h"
 
 namespace quorl {
 
 struct IndexedFeature;  // a feature on its sequence, as the index knows it
-struct ObjMgrData;
 
 struct FeatureIndexContext {
   uint16_t entity_id;
@@ -46,18 +46,6 @@ struct FeatureIndexContext {
   void* user_data;
   ObjMgrData* data_record;  // of the sequence
   int32_t position;         // from 1, in the order that was asked for
-};
-
-struct DescriptorIndexContext {
-  uint16_t entity_id;
-  uint32_t item_id;
-  SeqDescr* descriptor;
-  SeqEntry* entry;          // that holds it
-  uint16_t level;           // sets between the sequence and the holder, 0 for its own
-  uint8_t descriptor_type;  // DESCR_...
-  void* user_data;
-  ObjMgrData* data_record;  // of the sequence or set that holds it
-  int32_t position;         // from 1, counting all descriptors from the sequence outward
 };
 
 struct AnnotDescIndexContext {
@@ -111,10 +99,6 @@ uint16_t SeqMgrIndexFeatures(uint16_t entity, const void* data);
 uint16_t SeqMgrIndexFeaturesEx(uint16_t entity, const void* data, bool flip, const ValNode* extra);
 // Indexes the entity that holds the pointer, unless it is indexed. Threads may do so together.
 void index_features_once(const void* data);
-// When the entity's features were indexed; 0 when they are not.
-int32_t SeqMgrFeaturesAreIndexed(uint16_t entity);
-// Drops the index of an entity: the given one, or for 0 the one that holds the pointer.
-bool SeqMgrClearFeatureIndexes(uint16_t entity, const void* data);
 
 // ---- One item
 
@@ -233,9 +217,6 @@ SeqFeat* SeqMgrGetNextFeatureByID(Bioseq* sequence, const SeqFeat* previous, uin
                                   uint8_t subtype, FeatureIndexContext* context);
 SeqFeat* SeqMgrGetNextGeneByLocusTag(Bioseq* sequence, const SeqFeat* previous,
                                      FeatureIndexContext* context);
-// Descriptors of a kind (0 for any) that apply to the sequence, its own first. Needs no index.
-SeqDescr* SeqMgrGetNextDescriptor(Bioseq* sequence, const SeqDescr* previous, uint8_t kind,
-                                  DescriptorIndexContext* context);
 AnnotDesc* SeqMgrGetNextAnnotDesc(Bioseq* sequence, const AnnotDesc* previous, uint8_t kind,
                                   AnnotDescIndexContext* context);
 

@@ -1,4 +1,4 @@
-#include "objmgr/features/index.h"
+#include "objmgr/indexed_records.h"
 
 #include "objects/entry.h"
 #include "objects/sequence.h"
