@@ -64,14 +64,15 @@ class FrameshiftAligner {
       const int32_t* scores = problem_.protein[row];
       std::array<int32_t, 3> codon_gap;  // by column modulo 3
       codon_gap.fill(kGapMinusInfinity);
-      std::array<int32_t, 6> above;  // above[w]: the previous row's best, w columns to the left
-      above.fill(kGapMinusInfinity);
+      // The previous row's best, behind columns that it doesn't have.
+      above_.resize(std::max(above_.size(), size_t(kReach + band_end_ - first)));
+      for (int32_t k = first; k < band_end_; ++k) above_[kReach + k - first] = cells_[k].best;
       int32_t last_live = first;
 
       for (int32_t k = first; k < band_end_; ++k) {
         GapDPCell& cell = cells_[k];
         int32_t& row_gap = codon_gap[k % 3];
-        const Step step = best_step(above, (k - row_first) % 3 == 1);
+        const Step step = best_step(&above_[kReach + k - row_first], (k - row_first) % 3 == 1);
         int32_t score = step.score + scores[problem_.letter(k)];
         const int32_t gap = std::max(row_gap, cell.best_gap);
         const bool is_gap_cell = score < gap;
@@ -83,7 +84,6 @@ class FrameshiftAligner {
           byte = kTraceGapCell | (takes_row_gap ? OpIns : OpDel);
         }
 
-        above[0] = cell.best;
         if (result.score - score > problem_.x_dropoff) {
           if (k == first) {
             ++first;
@@ -105,7 +105,6 @@ class FrameshiftAligner {
           }
         }
         if constexpr (kTraceback) trace[k - row_first] = byte;
-        std::copy_backward(above.begin(), above.end() - 1, above.end());
       }
       if (first == band_end_) break;
 
@@ -133,14 +132,15 @@ class FrameshiftAligner {
 
   // Where the codon of a column goes on from best. Of equal shifts the pair of two and five columns
   // wins, or in the middle column of each three the pair of one and four.
-  Step best_step(const std::array<int32_t, 6>& above, bool middle_column) const {
-    const uint8_t even = above[2] >= above[5] ? OpShiftBack1 : OpShiftFwd2;
-    const uint8_t odd = above[1] >= above[4] ? OpShiftBack2 : OpShiftFwd1;
-    const bool take_even = middle_column ? above[even] > above[odd] : above[even] >= above[odd];
-    const uint8_t op = take_even ? even : odd;
-    const int32_t shifted = above[op] - problem_.frame_shift;
-    if (above[OpSub] >= shifted) return {above[OpSub], OpSub};
-    return {shifted, op};
+  Step best_step(const int32_t* above, bool middle_column) const {
+    const int32_t shifted =
+        std::max(std::max(above[-1], above[-2]), std::max(above[-4], above[-5])) -
+        problem_.frame_shift;
+    if (!kTraceback || above[-OpSub] >= shifted) return {std::max(above[-OpSub], shifted), OpSub};
+    const uint8_t even = above[-2] >= above[-5] ? OpShiftBack1 : OpShiftFwd2;
+    const uint8_t odd = above[-1] >= above[-4] ? OpShiftBack2 : OpShiftFwd1;
+    const bool take_even = middle_column ? above[-even] > above[-odd] : above[-even] >= above[-odd];
+    return {shifted, take_even ? even : odd};
   }
 
   void add_cell(GapDPCell cell) {
@@ -189,6 +189,8 @@ class FrameshiftAligner {
   const FrameshiftProblem& problem_;
   GapDPMemory& memory_;
   std::vector<GapDPCell>& cells_;
+  static constexpr int32_t kReach = 5;  // columns that a step leads on at most
+  std::vector<int32_t> above_ = std::vector<int32_t>(kReach, kGapMinusInfinity);
   int32_t band_reserve_;
   int32_t band_end_;
 };
