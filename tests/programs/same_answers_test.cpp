@@ -56,6 +56,19 @@ class SameAnswers : public ProgramTest {
     return report.substr(0, report.find("  Database: "));
   }
 
+  // The lines of a tabular report with an e-value below the limit.
+  static std::vector<std::string> lines_within(const std::string& options, double limit) {
+    std::istringstream lines(search(".", options));
+    std::vector<std::string> within;
+    for (std::string line; std::getline(lines, line);) {
+      std::istringstream columns(line);
+      std::string column;
+      for (int i = 0; i < 11; ++i) columns >> column;
+      if (std::stod(column) < limit) within.push_back(line);
+    }
+    return within;
+  }
+
   // The search of a file that has all the queries.
   static std::string with_all(const std::string& options, const std::vector<std::string>& queries) {
     std::string all;
@@ -139,18 +152,6 @@ TEST_F(SameAnswers, ForStrictLimits) {
   write("q.fa", proteins);
   write("g.fa", genes);
   EXPECT_EQ(run("seqdbmake -i s.fa && seqdbmake -i g.fa -p F").status, 0);
-  const auto lines_within = [](const std::string& options, double limit) {
-    const std::string report = search(".", options);
-    std::istringstream lines(report);
-    std::vector<std::string> within;
-    for (std::string line; std::getline(lines, line);) {
-      std::istringstream columns(line);
-      std::string column;
-      for (int i = 0; i < 11; ++i) columns >> column;
-      if (std::stod(column) < limit) within.push_back(line);
-    }
-    return within;
-  };
   for (const char* options :
        {"-p quorlp -d s.fa -i q.fa", "-p quorlx -d s.fa -i g.fa", "-p tquorln -d g.fa -i q.fa",
         "-p tquorlx -d g.fa -i g.fa", "-p quorlp -d s.fa -i q.fa -g F -C F"}) {
@@ -161,6 +162,26 @@ TEST_F(SameAnswers, ForStrictLimits) {
       EXPECT_GT(strict.size(), 20u) << line;
       EXPECT_EQ(strict, lines_within(line, within)) << line << limit;
     }
+  }
+}
+
+// No match between two gaps is good by itself.
+TEST_F(SameAnswers, ForStrictLimitsAndManyGaps) {
+  const std::string genome = random_.dna(400000);
+  std::string reads;
+  for (size_t i = 0; i < 50; ++i) {
+    reads += ">r" + std::to_string(i) + "\n";
+    for (size_t k = 0; k < 8; ++k) reads += genome.substr(5000 * i + 14 * k, 13);
+    reads += "\n";
+  }
+  write("genome.fa", ">genome\n" + genome + "\n");
+  write("reads.fa", reads);
+  EXPECT_EQ(run("seqdbmake -i genome.fa -p F").status, 0);
+  for (const std::string engine : {"", " -V T"}) {
+    const std::string line = "-p quorln -d genome.fa -i reads.fa -F F -m 8" + engine;
+    const auto expected = lines_within(line, 1e-5);
+    EXPECT_GT(expected.size(), 40u) << engine;
+    EXPECT_EQ(lines_within(line + " -e 1e-5", 1e-5), expected) << engine;
   }
 }
 

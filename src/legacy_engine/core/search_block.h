@@ -92,7 +92,8 @@ struct QUORL_ParameterBlk {
   int32_t cutoff_s2_first_limit = 0;
   int32_t cutoff_s2_second_limit = 0;  // also the cutoff of HSPs linked over small gaps
   int32_t cutoff_s2_max = 0;
-  int32_t cutoff_s3 = 0;  // of HSPs linked over large gaps
+  int32_t cutoff_without_gaps = 0;  // ungapped HSPs below it have to be good with gaps
+  int32_t cutoff_s3 = 0;            // of HSPs linked over large gaps
   double cutoff_e = 0, cutoff_e2 = 0;
   // What the last stage drops. Up to then scores may rise.
   double cutoff_e_reported = std::numeric_limits<double>::max();

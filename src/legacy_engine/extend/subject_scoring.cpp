@@ -189,8 +189,17 @@ class SubjectScorer {
         hits_.drop(hsp);
         continue;
       }
+      const bool is_weak = hsp->score < parameters_.cutoff_without_gaps;
+      if (is_weak && is_hopeless(hsp)) {
+        hits_.drop(hsp);
+        continue;
+      }
       ++search_.counters.real_gap_number;
       const GappedExtent extent = extent_of(hsp);
+      if (is_weak && !is_good(extent.score, *hsp)) {
+        hits_.drop(hsp);
+        continue;
+      }
       hsp->query.set_extent(extent.query_start, extent.query_stop + 1);
       hsp->subject.set_extent(extent.subject_start, extent.subject_stop + 1);
       hsp->score = extent.score;

@@ -320,6 +320,25 @@ void scale_scores(QUORL_ParameterBlk* parameters, double factor) {
   parameters->gap_trigger *= factor;
 }
 
+// Good alignments of distant relatives can be made of weak matches alone. So those have a looser
+// limit than alignments, and to try which of them gain by gaps costs little.
+void admit_weak_matches(QuorlSearchBlk* search) {
+  constexpr double kStrictest = 2;
+  QUORL_ParameterBlk& parameters = search->parameters;
+  if (search->program != kLegacyQuorln || !parameters.gapped || parameters.greedy_params ||
+      parameters.cutoff_s_set || parameters.cutoff_s2_set || parameters.cutoff_e >= kStrictest) {
+    return;
+  }
+  int32_t cutoff = 1;
+  double evalue = kStrictest;
+  QuorlCutoffs(&cutoff, &evalue, &search->score_block->kbp_gap[search->first_context],
+               search->search_space, false, 0);
+  const int32_t usual = std::min(parameters.cutoff_s2_max, parameters.cutoff_s2_second_limit);
+  if (cutoff >= usual) return;
+  parameters.cutoff_without_gaps = usual;
+  parameters.cutoff_s2_max = cutoff;
+}
+
 bool check_word_length(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   const QUORL_SequenceBlk& query = *search->contexts[search->first_context].query;
   // The strands of nucleotides stand behind each other.
@@ -411,6 +430,7 @@ bool QUORLSetUpSearchInternalByLoc(QuorlSearchBlk* search, const SeqLoc* query,
                            s_ComputeAverageLength(*search), search->search_space) != 0) {
     return false;
   }
+  admit_weak_matches(search);
   if (options->matrix_scale == 0) options->matrix_scale = 1;
   if (options->matrix_scale != 1) scale_scores(&search->parameters, options->matrix_scale);
 

@@ -174,11 +174,15 @@ class IndexScan {
         count += hit.may_be_good;
       }
     }
+    size_t good = 0;
     for (size_t i = 0; i < count; ++i) {
       const MatchHit& soon = hits[std::min(i + kFetchedAhead, count - 1)];
       index_.planes.prefetch(soon.subject_offset - 2 * kFlank);
-      if (may_be_good(hits[i])) extend_good(hits[i]);
+      if (!may_be_good(hits[i])) continue;
+      extender_.prefetch(hits[i].subject_offset);
+      hits[good++] = hits[i];
     }
+    for (const MatchHit& hit : hits.first(good)) extend_good(hit);
   }
 
   void extend_in_order(std::span<const MatchHit> hits) {

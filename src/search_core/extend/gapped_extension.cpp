@@ -398,12 +398,14 @@ size_t find_hopeless_hits(const SubjectStage& stage, const std::vector<QuorlInit
     count = 0;
   };
   for (size_t i = 0; i < hits.size(); ++i) {
-    // A long query does not fit into the cache.
+    // Long sequences do not fit into the cache.
     constexpr size_t kAhead = 4 * GappedLimits::kMost;
     if (i + kAhead < hits.size()) {
-      const uint8_t* const letters = stage.query->sequence + hits[i + kAhead].query_offset;
+      const QuorlInitialHit& later = hits[i + kAhead];
+      const uint8_t* const letters = stage.query->sequence + later.query_offset;
       __builtin_prefetch(letters - 24);
       __builtin_prefetch(letters + 40);
+      __builtin_prefetch(subject.bytes + later.subject_offset / kBasesPerByte);
     }
     const QuorlInitialHit& hit = hits[i];
     const int32_t context = BSearchContextInfo(hit.query_offset, stage.query_info);

@@ -168,6 +168,12 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
         program, static_cast<uint32_t>(subject->length), score_params->options, search_.query_info,
         gap_align->score_block, made_.hit_params, word_params_, made_.eff_len_params);
     if (status != 0) return status;
+    if (made_.match_params) {
+      const QuorlScoreBlk* sbp = gap_align->score_block;
+      QuorlHitSavingParametersUpdate(program, sbp, query_info, subject->length, made_.match_params);
+      QuorlInitialWordParametersUpdate(program, made_.match_params, sbp, query_info,
+                                       static_cast<uint32_t>(subject->length), word_params_);
+    }
     aux.word_state->context_index.clear();
   }
   if (Quorl_SubjectIsTranslated(program)) {
@@ -295,8 +301,9 @@ int16_t PreliminarySearch::search_row(JoinedSubjects* joined, bool* is_worth_joi
 
 int16_t PreliminarySearch::prepare() {
   const int16_t status = QuorlInitialWordParametersNew(
-      program, search_.options->word_options, hit_params, lookup_wrap, gap_align->score_block,
-      query_info, static_cast<uint32_t>(QuorlSeqSrcGetAvgSeqLen(search_.seq_src)), &word_params_);
+      program, search_.options->word_options, made_.match_params ? made_.match_params : hit_params,
+      lookup_wrap, gap_align->score_block, query_info,
+      static_cast<uint32_t>(QuorlSeqSrcGetAvgSeqLen(search_.seq_src)), &word_params_);
   if (status != 0) return status;
   word_params = word_params_;
   if (progress) progress->stage = kStagePreliminary;

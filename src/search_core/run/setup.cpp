@@ -188,13 +188,13 @@ int16_t QuorlSetup_Validate(const QuorlQueryInfo* query_info, const QuorlScoreBl
 
 namespace {
 
-double provisional_evalue(QuorlProgramNumber program, double evalue) {
-  // With the default limit nothing is lost that a default search finds. Reads have so many weak
-  // hits that to align them takes longer than all the rest, and not one good hit in a thousand is
-  // there.
-  const double strictest = program == kQuorln ? 0.05 : 10;
-  return std::max(evalue, strictest);
-}
+// The strictest limits before the last stage. With the default one nothing is lost that a default
+// search finds. Reads have so many weak hits that to align them takes longer than all the rest, and
+// not one good hit in a thousand is there. But good alignments can be made of weak matches alone,
+// and to tell which of those gain by gaps costs little.
+constexpr double kStrictest = 10;
+constexpr double kStrictestOfNucleotides = 0.05;
+constexpr double kStrictestOfMatches = 2;
 
 }  // namespace
 
@@ -203,6 +203,7 @@ SearchRecords::~SearchRecords() {
   QuorlScoringParametersFree(score_params);
   QuorlExtensionParametersFree(ext_params);
   QuorlHitSavingParametersFree(hit_params);
+  QuorlHitSavingParametersFree(match_params);
   QuorlEffectiveLengthsParametersFree(eff_len_params);
 }
 
@@ -226,11 +227,20 @@ int16_t QUORL_GapAlignSetUp(const CoreSearch& search, SearchRecords* made) {
   }
   if (status != 0) return status;
   const int32_t average_length = count > 0 ? static_cast<int32_t>(total_length / count) : 0;
-  made->provisional = *options.hit_options;
-  made->provisional.expect_value =
-      provisional_evalue(options.program, options.hit_options->expect_value);
-  status = QuorlHitSavingParametersNew(options.program, &made->provisional, sbp, query_info,
-                                       average_length, &made->hit_params);
+  const auto set_limit = [&](double evalue, QuorlHitSavingOptions* provisional,
+                             QuorlHitSavingParameters** params) {
+    *provisional = *options.hit_options;
+    provisional->expect_value = std::max(provisional->expect_value, evalue);
+    return QuorlHitSavingParametersNew(options.program, provisional, sbp, query_info,
+                                       average_length, params);
+  };
+  const bool nucleotides = options.program == kQuorln;
+  status = set_limit(nucleotides ? kStrictestOfNucleotides : kStrictest, &made->provisional,
+                     &made->hit_params);
+  if (status == 0 && nucleotides && options.score_options->gapped &&
+      options.hit_options->expect_value < kStrictestOfMatches) {
+    status = set_limit(kStrictestOfMatches, &made->provisional_matches, &made->match_params);
+  }
   if (status != 0) return status;
   return QUORL_GapAlignStructNew(made->score_params, made->ext_params,
                                  QuorlSeqSrcGetMaxSeqLen(search.seq_src), sbp, &made->gap_align);

@@ -73,9 +73,12 @@ struct SearchRecords {
   // the adjustment of scores can still make a hit many times better, so that a strict limit would
   // lose good ones. Who judges by it drops what is above the user's limit in the end.
   QuorlHitSavingOptions provisional;
+  QuorlHitSavingOptions provisional_matches;  // those of match_params
   QuorlScoringParameters* score_params = nullptr;
   QuorlExtensionParameters* ext_params = nullptr;
   QuorlHitSavingParameters* hit_params = nullptr;
+  // For the cutoffs of matches without gaps, when those have a limit that is looser still.
+  QuorlHitSavingParameters* match_params = nullptr;
   QuorlEffectiveLengthsParameters* eff_len_params = nullptr;
   QUORL_GapAlignStruct* gap_align = nullptr;
 

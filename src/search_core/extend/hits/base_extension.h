@@ -31,6 +31,13 @@ class BaseExtender {
   int32_t match() const { return match_; }
   int32_t mismatch() const { return mismatch_; }
 
+  // For an extension that begins there soon.
+  void prefetch(int32_t s) const {
+    const uint8_t* const bases = pair_.subject.bytes + s / kBasesPerByte;
+    __builtin_prefetch(bases - 8);
+    __builtin_prefetch(bases + 16);
+  }
+
   // What NucleotideExtender::extend_exactly finds.
   QuorlUngappedHit extend(int32_t q, int32_t s, int32_t xdrop) const {
     if (!is_simple_) return pair_.extend_exactly(q, s, xdrop);

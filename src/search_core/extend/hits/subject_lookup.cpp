@@ -4,7 +4,9 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <numeric>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "runtime/threads/workers.h"
@@ -34,12 +36,49 @@ struct Lookup {
   BaseExtender extender;
 };
 
+// Where the initial hits of a query context end, by diagonal. In repeats there can be millions.
+class SavedHits {
+ public:
+  void clear() {
+    newest_.assign(kFewPlaces, -1);
+    hits_.clear();
+  }
+  DiagEntry last(int32_t diagonal) const {
+    int32_t i = newest_[place(diagonal)];
+    while (i >= 0 && hits_[i].diagonal != diagonal) i = hits_[i].older;
+    return i < 0 ? DiagEntry{} : hits_[i].end;
+  }
+  void add(int32_t diagonal, DiagEntry end) {
+    hits_.push_back({diagonal, end, -1});
+    if (hits_.size() <= newest_.size()) return link(hits_.size() - 1);
+    newest_.assign(2 * newest_.size(), -1);
+    for (size_t i = 0; i < hits_.size(); ++i) link(i);
+  }
+
+ private:
+  struct Hit {
+    int32_t diagonal;
+    DiagEntry end;
+    int32_t older;  // hit of the same place, or -1
+  };
+  size_t place(int32_t diagonal) const {
+    constexpr uint32_t kGoldenRatio = 0x9E3779B9;
+    return uint64_t{static_cast<uint32_t>(diagonal) * kGoldenRatio} * newest_.size() >> 32;
+  }
+  void link(size_t i) {
+    hits_[i].older = std::exchange(newest_[place(hits_[i].diagonal)], static_cast<int32_t>(i));
+  }
+
+  static constexpr size_t kFewPlaces = 256;
+  std::vector<int32_t> newest_;  // hit of each place, or -1
+  std::vector<Hit> hits_;
+};
+
 // Looks up the words of one query context after the other.
 //
-// An extension of any word of a match gives the same score. So a diagonal has initial hits only
-// where a word's extension reaches the cutoff, and that is known beforehand to be impossible for
-// nearly all words. What is left is searched as a scan of the subject would do it, which for each
-// diagonal depends on nothing but the words there.
+// An extension of any word of a match gives the same score, and nearly all words are known
+// beforehand to stay below the cutoff. What is left is extended as a scan of the subject would do
+// it, which for each diagonal depends on nothing but the initial hits there.
 class ContextLookup {
  public:
   explicit ContextLookup(const Lookup& lookup)
@@ -54,16 +93,12 @@ class ContextLookup {
     const QuorlUngappedCutoffs& cutoffs = lookup_.finder.cutoffs(context.query_offset);
     const int32_t least = std::max(cutoffs.cutoff_score, finder_.word_length * lookup_.match);
     needed_ = std::min(least - word_length_ * lookup_.match, FlankScores::kOpen / 2);
-    diagonals_.clear();
-    recent_.fill(INT32_MIN);
-    const int32_t end = context.query_offset + context.query_length;
-    find_words(context.query_offset, end);
-    note_diagonals(cutoffs);
-    std::sort(diagonals_.begin(), diagonals_.end());
-    const auto last = std::unique(diagonals_.begin(), diagonals_.end());
-    for (auto diagonal = diagonals_.begin(); diagonal != last; ++diagonal) {
-      search_diagonal(*diagonal, context.query_offset, end);
-    }
+    const int32_t start = context.query_offset, end = start + context.query_length;
+    find_words(start, end);
+    look_further();
+    sort_hits(start, end);
+    saved_.clear();
+    extend_hits(cutoffs);
   }
 
   QuorlInitHitList init_hits;
@@ -109,48 +144,45 @@ class ContextLookup {
     count_ = static_cast<size_t>(out - hits_.data());
   }
 
-  // Notes the diagonals of the hits whose extensions reach the cutoff. More bases beside them tell
-  // most others beforehand.
-  void note_diagonals(const QuorlUngappedCutoffs& cutoffs) {
+  // Leaves out those of hits_ that more bases beside them leave no chance, nearly all.
+  void look_further() {
     constexpr size_t kAhead = 16;
+    size_t kept = 0;
     for (size_t i = 0; i < count_; ++i) {
       const int32_t later = hits_[std::min(i + kAhead, count_ - 1)].subject_offset;
       lookup_.index.planes.prefetch(later - 2 * kFlank);
-      __builtin_prefetch(finder_.extender.subject.bytes + later / kBasesPerByte);
-      const auto [q, s] = hits_[i];
-      int32_t& recent = recent_[static_cast<uint32_t>(s - q) % recent_.size()];
-      if (recent == s - q) continue;
-      const uint64_t differences = sure_differences(lookup_.query, lookup_.ambiguous,
-                                                    lookup_.index.planes, {q, s}, 2 * kFlank);
-      if (lookup_.scores.most(differences, word_length_) < needed_) continue;
-      if (lookup_.extender.extend(q, s, cutoffs.xdrop).score < cutoffs.cutoff_score) continue;
-      diagonals_.push_back(recent = s - q);
+      const QuorlWordHit hit = hits_[i];
+      const uint64_t differences =
+          sure_differences(lookup_.query, lookup_.ambiguous, lookup_.index.planes, hit, 2 * kFlank);
+      hits_[kept] = hit;
+      kept += lookup_.scores.most(differences, word_length_) >= needed_;
+    }
+    count_ = kept;
+  }
+
+  // By their places in the query: so they come on each diagonal as in a scan of the subject.
+  void sort_hits(int32_t start, int32_t end) {
+    places_.assign(static_cast<size_t>(end - start) + 1, 0);
+    const std::span hits(hits_.data(), count_);
+    for (const QuorlWordHit& hit : hits) ++places_[hit.query_offset - start + 1];
+    std::partial_sum(places_.begin(), places_.end(), places_.begin());
+    sorted_.resize(count_);
+    for (const QuorlWordHit& hit : hits) {
+      lookup_.extender.prefetch(hit.subject_offset);
+      sorted_[places_[hit.query_offset - start]++] = hit;
     }
   }
 
-  // Searches the words of a diagonal in the order of a scan, but for those inside an earlier hit.
-  void search_diagonal(int32_t diagonal, int32_t query_start, int32_t query_end) {
-    DiagEntry& last_hit = diagonal_.diag_table->hit_levels[0] = {};
-    const PackedBases& subject = finder_.extender.subject;
-    const int32_t step = lookup_.scanned.step;
-    const int32_t last = subject.length - word_length_;
-    const int32_t end = std::min(query_end + diagonal, last + 1);
-    const auto search_word = [&](int32_t s) {
-      const QuorlWordHit hit = {s - diagonal, s};
-      if (!lookup_.table.starts_word(hit.query_offset)) return;
-      if (lookup_.table.word_at(hit.query_offset) != subject.from(s) >> (64 - 2 * word_length_)) {
-        return;
-      }
-      extended += finder_.extend_routine(&finder_, &hit, 1);
-    };
-    const auto next_word = [&](int32_t s) {
-      return (std::max(s, last_hit.position()) + step - 1) / step * step;
-    };
-    for (int32_t s = next_word(std::max(query_start + diagonal, 0)); s < end;
-         s = next_word(s + 1)) {
-      search_word(s);
+  void extend_hits(const QuorlUngappedCutoffs& cutoffs) {
+    for (size_t i = 0; i < count_; ++i) {
+      const auto [q, s] = sorted_[i];
+      DiagEntry& last_hit = diagonal_.diag_table->hit_levels[0] = saved_.last(s - q);
+      if (s < last_hit.position()) continue;
+      if (lookup_.extender.extend(q, s, cutoffs.xdrop).score < cutoffs.cutoff_score) continue;
+      if (finder_.extend_routine(&finder_, &sorted_[i], 1) == 0) continue;
+      ++extended;
+      saved_.add(s - q, last_hit);
     }
-    if (lookup_.scanned.also_last && end == last + 1 && last % step != 0) search_word(last);
   }
 
   const Lookup& lookup_;
@@ -160,8 +192,9 @@ class ContextLookup {
   QuorlExtendWord diagonal_;   // remembers one
   std::vector<QuorlWordHit> hits_;
   size_t count_ = 0;  // of hits_
-  std::vector<int32_t> diagonals_;
-  std::array<int32_t, 256> recent_;  // of diagonals_: most further hits lie there
+  std::vector<QuorlWordHit> sorted_;
+  std::vector<int32_t> places_;  // in sorted_, of the hits at each query offset
+  SavedHits saved_;
 };
 
 int32_t largest_xdrop(const QuorlQueryInfo& info, const NucleotideHits& finder) {

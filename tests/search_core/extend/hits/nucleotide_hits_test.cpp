@@ -289,9 +289,11 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
       const int32_t start = random.below(static_cast<int32_t>(query.size()));
       const int32_t length =
           std::min(1 + random.below(300), static_cast<int32_t>(query.size()) - start);
-      Letters piece = random.relative(query, start, length, 10 + random.below(40));
-      for (uint8_t& base : piece) base &= 3;
-      subject.insert(subject.end(), piece.begin(), piece.end());
+      for (int32_t copies = round % 8 == 5 ? 12 : 1; copies > 0; --copies) {
+        Letters piece = random.relative(query, start, length, 10 + random.below(40));
+        for (uint8_t& base : piece) base &= 3;
+        subject.insert(subject.end(), piece.begin(), piece.end());
+      }
       if (random.below(3) == 0) subject.resize(subject.size() + random.below(5), 2);
     }
     if (round % 4 == 1) {  // the end of a query and the start of the next one, as in their row
