@@ -180,7 +180,6 @@ void set_alias_size(ReadDBFILE* head, Number ReadDBFILE::*size, Number stated) {
 }
 
 // An option of this file: who opens the databases again tells what is missing.
-constexpr int kOpenedAgain = 1 << 8;
 
 class Opener {
  public:

@@ -1,6 +1,7 @@
 // Items, the catalogue of tests, and reports made of them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
 #include "discrepancy/country_fix.h"

@@ -5,12 +5,13 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
-#include <memory>
 #include <new>
 #include <thread>
 #include <utility>
 
 #include "objects/alignment.h"
+#include "runtime/files/files.h"
+#include "runtime/record.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/location_source.h"
@@ -176,7 +177,7 @@ TEST_F(PairSearch, WhatPrintsHitsEndsBeforeAFailedSearch) {
     has_ended = true;
     return copy(made);
   });
-  const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(std::tmpfile(), std::fclose);
+  const Owned<std::FILE, Qel_FileClose> file(std::tmpfile());
   const Owned<QuorlTabularFormatData, QuorlTabularFormatDataFree> tabular(
       QuorlTabularFormatDataNew(file.get(), nullptr, queries.get(), kTabularLines, true));
   EXPECT_THROW(Quorl_RunSearch(queries.get(), nullptr, source.get(), nullptr, options.get(),

@@ -29,7 +29,7 @@ using Blocks = std::vector<SeqAlign*>;
 std::optional<Blocks> blocks_of(SeqAlign* parent) {
   if (AlnMgrCheckAlignForParent(parent) != Indexed::kParent) return std::nullopt;
   const AMAlignIndex& index = *parent_index(parent);
-  if (index.saps.size() <= 1) return index.saps;
+  if (index.saps.size() <= 1) return Blocks(index.saps.begin(), index.saps.end());
   if (index.arrangement == Arrangement::kMerged || index.lens.size() != index.saps.size()) {
     return std::nullopt;
   }

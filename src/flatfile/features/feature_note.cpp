@@ -26,7 +26,7 @@ std::string trim_junk(std::string_view text) {
 class NoteWriter {
  public:
   NoteWriter(const ShownFeature& shown, const QualValueArray& values)
-      : shown_(shown), job_(shown.job), values_(values), note_(shown.job.FFGetString()) {}
+      : job_(shown.job), values_(values), note_(shown.job.FFGetString()) {}
 
   FFString write() {
     for (const Slot slot : note_order()) {
@@ -63,7 +63,6 @@ class NoteWriter {
     ends_sentence_ = false;
   }
 
-  const ShownFeature& shown_;
   const FFJob& job_;
   const QualValueArray& values_;
   FFString note_;

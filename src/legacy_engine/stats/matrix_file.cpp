@@ -3,7 +3,6 @@
 #include <cctype>
 #include <cstdlib>
 #include <filesystem>
-#include <memory>
 #include <optional>
 #include <system_error>
 #include <vector>
@@ -11,6 +10,7 @@
 #include "legacy_engine/stats/score_block.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/alphabet.h"
@@ -40,17 +40,17 @@ std::vector<std::string> candidates(const std::string& name, const std::string& 
   return paths;
 }
 
-using OpenFile = std::unique_ptr<FILE, decltype(&std::fclose)>;
+using OpenFile = Owned<FILE, Qel_FileClose>;
 
 OpenFile find_file(const QUORL_ScoreBlk& block) {
   for (const std::string& path : candidates(block.matrix_name, block.is_protein ? "aa/" : "nt/")) {
     std::error_code none;
     const bool has_content =
         std::filesystem::is_regular_file(path, none) && Qel_FileLength(path.c_str()) > 0;
-    OpenFile file(has_content ? std::fopen(path.c_str(), "r") : nullptr, &std::fclose);
+    OpenFile file(has_content ? std::fopen(path.c_str(), "r") : nullptr);
     if (file) return file;
   }
-  return {nullptr, &std::fclose};
+  return nullptr;
 }
 
 // A built-in matrix as its file would read.

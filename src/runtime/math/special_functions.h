@@ -121,7 +121,7 @@ inline constexpr std::array<double, 11> kGammaCoefficients = {
 template <class Failure>
 double gamma_series(double x, int order, std::span<const double> coefficients) {
   const int terms = static_cast<int>(coefficients.size());
-  double series[5];
+  double series[5] = {};
   double factor = 1.0;  // (-1)^j j!
   for (int j = 0; j <= order; ++j) {
     if (j > 0) factor *= -j;

@@ -75,8 +75,9 @@ class MaskedSubjects {
 }  // namespace
 
 void SubjectResidues::take_protein(std::span<const uint8_t> letters, std::string* notes) {
-  bytes_.assign(letters.size() + 2, 0);
-  std::ranges::copy(letters, bytes_.begin() + 1);
+  bytes_.assign(1, 0);
+  bytes_.insert(bytes_.end(), letters.begin(), letters.end());
+  bytes_.push_back(0);
   for (size_t i = 1; i <= letters.size(); ++i) {
     if (bytes_[i] != kResidueU) continue;
     bytes_[i] = kResidueX;

@@ -167,7 +167,7 @@ class RedundancyPurge {
     bool purged = false;
     const auto end_run = [&] {
       if (length > 0 && static_cast<double>(identical) / length >= threshold) {
-        purge(second, *start, end);
+        purge(second, start.value_or(0), end);
         purged = true;
       }
       start.reset();
