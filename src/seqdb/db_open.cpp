@@ -179,8 +179,6 @@ void set_alias_size(ReadDBFILE* head, Number ReadDBFILE::*size, Number stated) {
   head->*size = stated;
 }
 
-// An option of this file: who opens the databases again tells what is missing.
-
 class Opener {
  public:
   explicit Opener(int options) : options_(options) {}
