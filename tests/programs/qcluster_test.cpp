@@ -128,7 +128,8 @@ TEST_F(Qcluster, GroupsNeighboursOfAllThresholds) {
                                                                      {0.95, 0.4, true},
                                                                      {0.8, 50, true},
                                                                      {0.8, 90, false},
-                                                                     {0, 0, true}}) {
+                                                                     {0, 0, true},
+                                                                     {-0.1, 1.5, true}}) {
     const std::string options = " -L " + std::to_string(coverage) + " -S " + std::to_string(score) +
                                 (both_sides ? " -b T" : " -b F");
     const std::string expected = stored.clusters(coverage, score, both_sides);

@@ -82,6 +82,18 @@ TEST_F(ReplacedDatabases, ShareTheNamesOfTheirInputs) {
                                       "seqdbfetch -d a.fa -D 1");
 }
 
+TEST_F(ReplacedDatabases, MayBeInputsOfEachOther) {
+  for (const char* name : {"a", "b", "c"}) write(name, sequences(name, 3, 50));
+  // Each has begun when the other one ends, unless it waits.
+  write("both", R"(
+    make() {
+      (cat b; timeout 2 sh -c "until [ -e $1.plock ]; do sleep 0.02; done") |
+        timeout 20 seqdbmake -i "$1 stdin" -n $2 -l log$2
+    }
+    make a c & make c a && wait $!)");
+  EXPECT_EQ(run("sh ./both").status, 0);
+}
+
 TEST_F(ReplacedDatabases, WaitForTheBuildThatBeganFirst) {
   // The input of the first one ends when the second one has said that it waits.
   write("both", R"(

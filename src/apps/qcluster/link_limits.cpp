@@ -9,7 +9,7 @@ namespace quorl {
 
 LinkLimits::LinkLimits(const NeighbourSearch& search)
     : database_(search.database),
-      covered_(search.wanted.both_sides ? search.wanted.length_threshold : 0),
+      covered_(search.wanted.both_sides ? std::max(search.wanted.length_threshold, 0.0) : 0),
       links_(search.wanted, search.options),
       scores_(links_),
       possible_(search.database, search.sequences, search.wanted, links_) {

@@ -62,12 +62,21 @@ void StretchIndex::find(const QueryStretches& query, size_t first, size_t last,
   }
   const uint32_t span = words_that_begin_with(query.word_length());
   const uint32_t begin = begins_[first], size = begins_[last] - begin;
-  constexpr size_t kWordsAtOnce = 256;
+  const auto judge = [&] {
+    for (const auto& [word, place] : hits) {
+      if (!query.is_common(*word, &letters_[place])) continue;
+      const uint32_t sequence = sequence_[place / kStep];
+      if (is_found[sequence]) continue;
+      is_found[sequence] = true;
+      found->push_back(static_cast<int32_t>(sequence));
+    }
+    hits.clear();
+  };
+  constexpr size_t kWordsAtOnce = 256, kHitsAtOnce = 4096;  // repeats have any number of hits
   const std::span words = query.words();
   for (size_t w = 0; w < words.size(); w += kWordsAtOnce) {
     // What will be read next is on the way from memory meanwhile.
     const auto some = words.subspan(w, std::min(kWordsAtOnce, words.size() - w));
-    hits.clear();
     for (const auto& word : some) __builtin_prefetch(&lists_[word.number]);
     for (const auto& word : some) __builtin_prefetch(&places_[lists_[word.number]]);
     for (const auto& word : some) {
@@ -76,15 +85,10 @@ void StretchIndex::find(const QueryStretches& query, size_t first, size_t last,
         if (places_[i] - begin >= size) continue;
         hits.push_back({&word, places_[i]});
         __builtin_prefetch(&letters_[places_[i]]);
+        if (hits.size() == kHitsAtOnce) judge();
       }
     }
-    for (const auto& [word, place] : hits) {
-      if (!query.is_common(*word, &letters_[place])) continue;
-      const uint32_t sequence = sequence_[place / kStep];
-      if (is_found[sequence]) continue;
-      is_found[sequence] = true;
-      found->push_back(static_cast<int32_t>(sequence));
-    }
+    judge();
   }
   for (int32_t& sequence : std::span(*found).subspan(before)) {
     is_found[sequence] = false;

@@ -188,9 +188,7 @@ std::string make_input_aliases(const SDMOptions& options, const std::vector<Form
                                UnfinishedFiles& files) {
   const OwnedReadDB database(
       readdb_new(quoted_db_name(files.path_of(options.alias_name)).c_str(), options.is_protein));
-  std::vector<std::string> names;
-  for (const FormattedInput& input : inputs) names.push_back(input.name);
-  if (!database || !files.add_names(names)) return "Cannot create alias files for multiple inputs";
+  if (!database) return "Cannot create alias files for multiple inputs";
   Qel_ErrLogPrintf("\nCreating alias files for multiple FASTA inputs...\n");
   int32_t begin = 0;
   for (const FormattedInput& input : inputs) {

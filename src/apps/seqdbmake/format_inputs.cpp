@@ -209,6 +209,7 @@ int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& input
   options.links = SDMLoadLinksTable();
   options.memberships = SDMLoadMembershipsTable();
 
+  if (inputs.size() > 1) options.other_names = inputs;  // each gets an alias file
   OwnedSDMWriter writer = SeqdbmakeInit(&options);
   if (!writer) return kNoWriter;
   std::vector<FormattedInput> formatted;

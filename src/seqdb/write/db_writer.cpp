@@ -390,7 +390,7 @@ OwnedSDMWriter SeqdbmakeInit(SDMOptions* options) {
     post_error("seqdb", SEV_ERROR, 0, 0, "No database name was specified");
     return nullptr;
   }
-  auto files = UnfinishedFiles::of(options->base_name, options->is_protein);
+  auto files = UnfinishedFiles::of(options->base_name, options->is_protein, options->other_names);
   if (!files || !SDMCleanUp(*options)) return nullptr;
   OwnedSDMWriter writer(new SDMWriter(options, std::move(files)));
   return writer->open_volume(writer->base) ? std::move(writer) : nullptr;

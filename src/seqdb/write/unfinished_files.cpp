@@ -119,13 +119,27 @@ UnfinishedFiles::UnfinishedFiles(const std::string& name, bool is_protein)
       places_(fs::path(complete_).parent_path()),
       runs_(complete_ + kUnfinished) {}
 
-std::unique_ptr<UnfinishedFiles> UnfinishedFiles::of(const std::string& name, bool is_protein) {
-  Names locked = lock({name}, is_protein);
-  if (locked.empty() || !make_directory(locked[0]->runs_)) return nullptr;
-  const std::string directory = locked[0]->runs_ + '/' + std::to_string(std::random_device()());
+std::unique_ptr<UnfinishedFiles> UnfinishedFiles::of(const std::string& name, bool is_protein,
+                                                     const std::vector<std::string>& other_names) {
+  // Each once, however it is spelt, and in one order: so no two runs wait for each other.
+  std::map<std::string, std::string> by_place = {{canonical_place(name), name}};
+  for (const std::string& other : other_names) {
+    if (may_replace(volume_file_name(other, is_protein, volume_file::kAlias))) {
+      by_place.emplace(canonical_place(other), other);
+    }
+  }
+  const auto sorted = std::views::values(by_place);
+  Names locked = lock({sorted.begin(), sorted.end()}, is_protein);
+  if (locked.empty()) return nullptr;
+  const auto own = locked.begin() + std::distance(sorted.begin(), std::ranges::find(sorted, name));
+  std::unique_ptr<UnfinishedFiles> files = std::move(*own);
+  locked.erase(own);
+  if (!make_directory(files->runs_)) return nullptr;
+  const std::string directory = files->runs_ + '/' + std::to_string(std::random_device()());
   if (!make_directory(directory)) return nullptr;
-  locked[0]->directory_ = directory;
-  return std::move(locked[0]);
+  files->directory_ = directory;
+  files->other_names_ = std::move(locked);
+  return files;
 }
 
 // Gets all these names at once, each cleared up. None after a message.
@@ -212,20 +226,6 @@ std::string UnfinishedFiles::path_of(const std::string& path) const {
     }
   }
   return directory / fs::path(path).filename();
-}
-
-bool UnfinishedFiles::add_names(const std::vector<std::string>& names) {
-  // Each once, however it is spelt, and in one order: so no two runs wait for each other.
-  std::map<std::string, std::string> by_place;
-  for (const std::string& name : names) {
-    if (may_replace(volume_file_name(name, is_protein_, volume_file::kAlias))) {
-      by_place.emplace(canonical_place(name), name);
-    }
-  }
-  if (by_place.empty()) return true;
-  const auto sorted = std::views::values(by_place);
-  other_names_ = lock({sorted.begin(), sorted.end()}, is_protein_);
-  return !other_names_.empty();
 }
 
 // Links that lead nowhere until the directory is complete.

@@ -19,17 +19,16 @@ namespace quorl {
 class UnfinishedFiles {
  public:
   // Waits until no other run makes anything of that name, and clears up after those that were
-  // killed. Null after a message.
-  static std::unique_ptr<UnfinishedFiles> of(const std::string& name, bool is_protein);
+  // killed. Some of the files may be those of other names: waits for these, too, and whoever opens
+  // one finds its new files in the same moment. Null after a message.
+  static std::unique_ptr<UnfinishedFiles> of(const std::string& name, bool is_protein,
+                                             const std::vector<std::string>& other_names = {});
   ~UnfinishedFiles();
   UnfinishedFiles(const UnfinishedFiles&) = delete;
   UnfinishedFiles& operator=(const UnfinishedFiles&) = delete;
 
   // Where the file is written that will lie at a path, in whatever directory.
   std::string path_of(const std::string& path) const;
-  // Some of the files will be those of other names: waits for these, too. Whoever opens one finds
-  // its new files in the same moment. False after a message.
-  bool add_names(const std::vector<std::string>& names);
 
   // Of an earlier database: it goes with it, should it be there and no new file have its name.
   void add_old_file(const std::string& path) { old_files_.push_back(path); }

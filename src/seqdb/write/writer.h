@@ -53,6 +53,7 @@ struct SDMOptions {
   SDMMembershipsTable memberships = {};
   const SDMTaxidDeflineTable* taxids = nullptr;          // for lines whose identifiers it knows
   std::function<bool(int32_t taxid)> tax_callback = {};  // false ends the build
+  std::vector<std::string> other_names = {};             // that files beside the database will have
 
   // For programs: what the input is, and lists of kx numbers to read and to write.
   bool input_is_asn = false, asn_binary = false, input_is_seqentry = false;
