@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "apps/qcluster/block_scores.h"
 #include "legacy_engine/core/options.h"
 #include "runtime/threads/workers.h"
 
@@ -9,6 +10,7 @@ namespace quorl {
 
 LinkLimits::LinkLimits(const NeighbourSearch& search)
     : database_(search.database),
+      clusters_(search.clusters),
       covered_(search.wanted.both_sides ? std::max(search.wanted.length_threshold, 0.0) : 0),
       links_(search.wanted, search.options),
       scores_(links_),
@@ -47,8 +49,17 @@ std::vector<int32_t> LinkLimits::possible_subjects(int32_t query) const {
     }
   }
   std::erase_if(subjects, [this, query](int32_t subject) {
-    return subject <= query || !possible_.can_link(query, subject);
+    return subject <= query || clusters_.root_of(subject) == clusters_.root_of(query) ||
+           !possible_.can_link(query, subject);
   });
+  if (!subjects.empty()) {
+    const BlockScores blocks(links_, {letters, length}, covered_);
+    std::erase_if(subjects, [&](int32_t subject) {
+      const uint8_t* others = nullptr;
+      const int32_t count = readdb_get_sequence(database_, subject, &others);
+      return !blocks.can_link({others, static_cast<size_t>(count)});
+    });
+  }
   std::ranges::sort(subjects);
   return subjects;
 }

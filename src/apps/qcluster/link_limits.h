@@ -17,11 +17,12 @@ class LinkLimits {
  public:
   explicit LinkLimits(const NeighbourSearch& search);
 
-  // Those after the query that could be linked to it, in their order.
+  // Those after the query that could be linked to it and are not yet, in their order.
   std::vector<int32_t> possible_subjects(int32_t query) const;
 
  private:
   const ReadDBFILE* database_;
+  Clusters& clusters_;
   const double covered_;  // the part of a sequence that an alignment covers
   const LinkScores links_;
   const StretchScores scores_;

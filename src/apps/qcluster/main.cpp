@@ -81,7 +81,8 @@ void warn_of_idle_options() {
   const auto warn = [](const char* text) {
     post_error("qcluster", SEV_WARNING, 0, 0, "The option %s", text);
   };
-  if (options[kCoverage].floatvalue > 1) warn("-L is a part of 1, such as 0.9: nothing reaches more");
+  if (options[kCoverage].floatvalue > 1)
+    warn("-L is a part of 1, such as 0.9: nothing reaches more");
   if (options[kRestore].strvalue) return;
   if (options[kIdList].strvalue) warn("-l has no effect without -r");
   if (options[kComplete].intvalue && !options[kProteins].intvalue) {

@@ -88,7 +88,9 @@ class GroupSearch {
 
   void run() {
     HeldPosts posts;
-    if (limits_) find_possible_subjects();
+    for (const int32_t query : group_.queries) {
+      if (limits_) subjects_.push_back(limits_->possible_subjects(query));
+    }
     Searches searches;
     for (size_t i = 0; i < group_.queries.size(); ++i) {
       const int32_t query = group_.queries[i];
@@ -147,15 +149,6 @@ class GroupSearch {
     return scan_together(all);
   }
 
-  // Gives each query the subjects after it that could be linked to it and are not yet.
-  void find_possible_subjects() {
-    for (const int32_t query : group_.queries) {
-      std::vector<int32_t>& subjects = subjects_.emplace_back(limits_->possible_subjects(query));
-      std::erase_if(subjects, [this, query](int32_t subject) {
-        return search_.clusters.root_of(subject) == search_.clusters.root_of(query);
-      });
-    }
-  }
   std::shared_ptr<OIDList> mask_of(const std::vector<int32_t>& subjects) const {
     std::shared_ptr<OIDList> mask = OIDListNew(search_.sequences.count() - 1);
     for (const int32_t subject : subjects) OIDListAdd(mask.get(), subject);
