@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <optional>
 #include <span>
 
 #include "search_core/engine/residue_codes.h"
@@ -160,17 +159,18 @@ class RedundancyPurge {
     if (!in_use_[first] || !in_use_[second]) return false;
     const CellBits* a = bits_of(first);
     const CellBits* b = bits_of(second);
-    std::optional<uint32_t> start = 0;
+    uint32_t start = 0;
+    bool has_start = true;
     uint32_t end = 0;
     uint32_t length = 0;
     uint32_t identical = 0;
     bool purged = false;
     const auto end_run = [&] {
       if (length > 0 && static_cast<double>(identical) / length >= threshold) {
-        purge(second, start.value_or(0), end);
+        purge(second, start, end);
         purged = true;
       }
-      start.reset();
+      has_start = false;
       length = identical = 0;
     };
     for (uint32_t w = 0; w < words_; ++w) {
@@ -185,8 +185,9 @@ class RedundancyPurge {
         }
         const auto count = static_cast<uint32_t>(std::countr_one(aligned >> at));
         const uint64_t columns = column_bits(at, count);
-        if (!start && (counted & columns)) {
+        if (!has_start && (counted & columns)) {
           start = w * kWordBits + static_cast<uint32_t>(std::countr_zero(counted & columns));
+          has_start = true;
         }
         length += static_cast<uint32_t>(std::popcount(counted & columns));
         identical += static_cast<uint32_t>(std::popcount(same & columns));
