@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdio>
 #include <string>
 
@@ -190,11 +191,14 @@ namespace {
 
 // The strictest limits before the last stage. With the default one nothing is lost that a default
 // search finds. Reads have so many weak hits that to align them takes longer than all the rest, and
-// not one good hit in a thousand is there. But good alignments can be made of weak matches alone,
-// and to tell which of those gain by gaps costs little.
-constexpr double kStrictest = 10;
-constexpr double kStrictestOfNucleotides = 0.05;
+// not one good hit in a thousand is there; nor does the last stage double a score. But good
+// alignments can be made of weak matches alone, and to tell which of those gain by gaps costs
+// little.
 constexpr double kStrictestOfMatches = 2;
+double strictest_of_alignments(const SQuorlOptions& options) {
+  return options.program == kQuorln ? std::min(0.05, std::sqrt(options.hit_options->expect_value))
+                                    : 10;
+}
 
 }  // namespace
 
@@ -234,10 +238,8 @@ int16_t QUORL_GapAlignSetUp(const CoreSearch& search, SearchRecords* made) {
     return QuorlHitSavingParametersNew(options.program, provisional, sbp, query_info,
                                        average_length, params);
   };
-  const bool nucleotides = options.program == kQuorln;
-  status = set_limit(nucleotides ? kStrictestOfNucleotides : kStrictest, &made->provisional,
-                     &made->hit_params);
-  if (status == 0 && nucleotides && options.score_options->gapped &&
+  status = set_limit(strictest_of_alignments(options), &made->provisional, &made->hit_params);
+  if (status == 0 && options.program == kQuorln && options.score_options->gapped &&
       options.hit_options->expect_value < kStrictestOfMatches) {
     status = set_limit(kStrictestOfMatches, &made->provisional_matches, &made->match_params);
   }
