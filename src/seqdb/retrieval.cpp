@@ -86,7 +86,9 @@ std::optional<Range> parse_range(const char* text) {
     }
     text += length;
     if (value >= 0) return value;
+    const int16_t shown = ErrSetMessageLevel(SEV_WARNING);
     post_error("seqdbfetch", SEV_WARNING, 0, 0, "%s location is negative, setting to 0", which);
+    ErrSetMessageLevel(shown);
     return 0;
   };
   const Range range = {number("Starting"), number("Ending")};

@@ -300,6 +300,9 @@ TEST_F(Qcluster, RefusesWhatItCannotDo) {
   write("other.fa", ">a\n" + random_.protein(50) + "\n>b\n" + random_.protein(50) + "\n");
   write("short.fa", ">lcl|a\n" + random_.protein(50) + "\n>lcl|b\nMK\n>lcl|c\n" +
                         random_.protein(50) + "\n>lcl|d\nXXXXXXXXXX\n");
+  write("repeat.fa", read("other.fa") + ">lcl|c\n" + std::string(60, 'Q') + "\n");
+  write("filter", "-F T\n");
+  clusters("-i repeat.fa");
   clusters("-i twice.fa -e F -s other");
   write("damaged", read("other") + std::string(32, '\x7F'));
   write("cut", read("other") + std::string(31, '\0'));
@@ -325,6 +328,7 @@ TEST_F(Qcluster, RefusesWhatItCannotDo) {
            {"-i in.fa -s none/x", "Unable to open log file none/x for writing"},
            {"-i in.fa -o in.fa", "would replace the file in.fa"},
            {"-i in.fa -W 5", "Valid wordsize range is 2 to 3"},
+           {"-i repeat.fa -c filter", "Failed to process query number 2: c\n"},
            {"-d rotten", "Failed to process query number 1"},
            {"-i twice.fa", "non-unique sequence identifiers"},
            {"-i short.fa", "Failed to process query number 1: b\n"},

@@ -177,11 +177,11 @@ TEST_F(SameAnswers, ForStrictLimitsAndManyGaps) {
   write("genome.fa", ">genome\n" + genome + "\n");
   write("reads.fa", reads);
   EXPECT_EQ(run("seqdbmake -i genome.fa -p F").status, 0);
-  for (const std::string engine : {"", " -V T"}) {
-    const std::string line = "-p quorln -d genome.fa -i reads.fa -F F -m 8" + engine;
+  for (const std::string options : {"", " -V T", " -g F", " -g F -V T"}) {
+    const std::string line = "-p quorln -d genome.fa -i reads.fa -F F -m 8" + options;
     const auto expected = lines_within(line, 1e-5);
-    EXPECT_GT(expected.size(), 40u) << engine;
-    EXPECT_EQ(lines_within(line + " -e 1e-5", 1e-5), expected) << engine;
+    EXPECT_GT(expected.size(), 40u) << options;
+    EXPECT_EQ(lines_within(line + " -e 1e-5", 1e-5), expected) << options;
   }
 }
 

@@ -118,6 +118,7 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
       {"-d p -s 7 -L 1-3", 1, "Starting location is not a number: 1-3"},
       {"-d p -s 7 -L 1,3x", 1, "Ending location is not a number: 3x"},
       {"-d p -s 7 -L 4294967297,2", 1, "Starting location is too large: 4294967297,2"},
+      {"-d p -s 7 -L 1,-3", 0, "Ending location is negative, setting to 0"},
       {"-d p", 0, "No sequences are named with -s or -i"},
       {"-d p -s 7 -i gone", 0, "-i has no effect"},
       {"-d p -s 7 -D 1", 0, "-s and -i have no effect"},

@@ -19,7 +19,7 @@ BlockScores::BlockScores(const LinkScores& links, std::span<const uint8_t> query
       places_((query.size() + kAtOnce - 1) / kAtOnce * kAtOnce),
       rows_((places_ + kBlock) * kAminoAcidCodes) {
   constexpr int32_t kHighest = UINT8_MAX / int32_t(kBlock) + kLowest;  // of which a sum has room
-  can_tell_ = links.gap_open > 0 && query.size() <= kLongest;
+  can_tell_ = covered > 0 && links.gap_open > 0 && query.size() <= kLongest;
   for (size_t a = 0; a < kAminoAcidCodes; ++a) {
     best_[a] = std::max(std::ranges::max(links.pairs[a]), 0);
     can_tell_ &= best_[a] <= kHighest;

@@ -232,10 +232,12 @@ class ProteinSearch {
     return all;
   }
 
-  // Has it no room for two words, or no letter that stands for one amino acid?
+  // Has it no room for two words, or no letter that stands for one amino acid? A filter may leave
+  // none of any query.
   bool is_odd(int32_t query) const {
     const std::span<const uint8_t> letters = letters_of(search_, query);
-    return std::ssize(letters) < 2 * search_.options.word_length ||
+    return search_.options.filter_spec || search_.options.filter_bits != 0 ||
+           std::ssize(letters) < 2 * search_.options.word_length ||
            std::ranges::all_of(letters, [](uint8_t letter) { return kResiduePlace[letter] < 0; });
   }
 

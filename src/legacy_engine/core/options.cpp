@@ -163,10 +163,10 @@ QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options) {
 
 void set_reported_evalue(QUORL_OptionsBlk* options, double evalue) {
   // With the usual limit nothing is lost that a usual search finds. But short words of nucleotides
-  // have so many weak hits that those would take most of the time.
+  // have so many weak hits that to align those would take most of the time.
   constexpr double kUsual = 10, kShortWords = 0.1;
   const bool is_quorln = QuorlGetProgramNumber(options->program) == kLegacyQuorln;
-  const double strictest = is_quorln && !options->greedy ? kShortWords : kUsual;
+  const double strictest = is_quorln && options->gapped && !options->greedy ? kShortWords : kUsual;
   options->user_expect_value = evalue;
   options->expect_value = evalue > 0 ? std::max(evalue, strictest) : evalue;
 }

@@ -145,6 +145,32 @@ int diag_compare_hsps(const QUORL_HSP* a, const QUORL_HSP* b) {
   return (first > second) - (first < second);
 }
 
+using Path = std::vector<LongPaths::Run>;
+
+Path path_of(const QUORL_HSP& hsp) {
+  return paired_runs(hsp.query.offset, hsp.subject.offset, hsp.gap_info->script);
+}
+
+// Whether most pairs of a path belong to the other one, too. That of a repeat has few or none.
+bool leads_along(const Path& path, const Path& other) {
+  int64_t pairs = 0, common = 0;
+  for (const LongPaths::Run& run : path) pairs += run.count;
+  for (auto a = path.begin(), b = other.begin(); a != path.end() && b != other.end();) {
+    const int32_t a_end = a->query + a->count, b_end = b->query + b->count;
+    if (a->query - a->subject == b->query - b->subject) {
+      common += std::max(std::min(a_end, b_end) - std::max(a->query, b->query), 0);
+    }
+    ++(a_end < b_end ? a : b);
+  }
+  return 2 * common > pairs;
+}
+
+// Whether an HSP leads along a better one, and then on over letters that cost more than they score.
+bool only_outgrows(const QUORL_HSP& whole, const QUORL_HSP& part) {
+  return whole.gap_info && part.gap_info && lies_within(part, whole) && part.score > whole.score &&
+         leads_along(path_of(whole), path_of(part));
+}
+
 constexpr int32_t kFarApart = 60;  // diagonals
 
 // Which of two HSPs adds nothing to the other.
@@ -153,8 +179,10 @@ Inclusion QUORL_HSPInclusionTest(const QUORL_HSP& a, const QUORL_HSP& b) {
     return Inclusion::kFarApart;
   }
   const bool a_in_b = lies_within(a, b), b_in_a = lies_within(b, a);
-  if (a_in_b && (a.score < b.score || (b_in_a && a.score == b.score))) return Inclusion::kOfFirst;
-  return b_in_a && b.score <= a.score ? Inclusion::kOfSecond : Inclusion::kNone;
+  if (a_in_b && a.score <= b.score) return Inclusion::kOfFirst;
+  if (b_in_a && b.score <= a.score) return Inclusion::kOfSecond;
+  if (only_outgrows(a, b)) return Inclusion::kOfFirst;
+  return only_outgrows(b, a) ? Inclusion::kOfSecond : Inclusion::kNone;
 }
 
 // Sorts the HSPs by query and diagonal, and drops those that lie in better ones near by.
@@ -174,26 +202,6 @@ void QuorlSortUniqHspArray(QUORL_HitList* hits) {
     }
   }
   HspArrayPurge(&hits->hsp_array);
-}
-
-using Path = std::vector<LongPaths::Run>;
-
-Path path_of(const QUORL_HSP& hsp) {
-  return paired_runs(hsp.query.offset, hsp.subject.offset, hsp.gap_info->script);
-}
-
-// Whether most pairs of a path belong to the other one, too. That of a repeat has few or none.
-bool leads_along(const Path& path, const Path& other) {
-  int64_t pairs = 0, common = 0;
-  for (const LongPaths::Run& run : path) pairs += run.count;
-  for (auto a = path.begin(), b = other.begin(); a != path.end() && b != other.end();) {
-    const int32_t a_end = a->query + a->count, b_end = b->query + b->count;
-    if (a->query - a->subject == b->query - b->subject) {
-      common += std::max(std::min(a_end, b_end) - std::max(a->query, b->query), 0);
-    }
-    ++(a_end < b_end ? a : b);
-  }
-  return 2 * common > pairs;
 }
 
 // Gaps can lead an alignment far from its first diagonal. Drops the HSPs that only repeat a part of

@@ -193,12 +193,10 @@ namespace {
 // search finds. Reads have so many weak hits that to align them takes longer than all the rest, and
 // not one good hit in a thousand is there; nor does the last stage double a score. But good
 // alignments can be made of weak matches alone, and to tell which of those gain by gaps costs
-// little.
+// little. Without gaps weak hits are linked, so they count.
+constexpr double kStrictest = 10;
+constexpr double kStrictestOfReads = 0.05;
 constexpr double kStrictestOfMatches = 2;
-double strictest_of_alignments(const SQuorlOptions& options) {
-  return options.program == kQuorln ? std::min(0.05, std::sqrt(options.hit_options->expect_value))
-                                    : 10;
-}
 
 }  // namespace
 
@@ -238,9 +236,11 @@ int16_t QUORL_GapAlignSetUp(const CoreSearch& search, SearchRecords* made) {
     return QuorlHitSavingParametersNew(options.program, provisional, sbp, query_info,
                                        average_length, params);
   };
-  status = set_limit(strictest_of_alignments(options), &made->provisional, &made->hit_params);
-  if (status == 0 && options.program == kQuorln && options.score_options->gapped &&
-      options.hit_options->expect_value < kStrictestOfMatches) {
+  const double evalue = options.hit_options->expect_value;
+  const bool aligns_reads = options.program == kQuorln && options.score_options->gapped;
+  status = set_limit(aligns_reads ? std::min(kStrictestOfReads, std::sqrt(evalue)) : kStrictest,
+                     &made->provisional, &made->hit_params);
+  if (status == 0 && aligns_reads && evalue < kStrictestOfMatches) {
     status = set_limit(kStrictestOfMatches, &made->provisional_matches, &made->match_params);
   }
   if (status != 0) return status;

@@ -112,6 +112,26 @@ TEST_F(GreedyRescoring, DropsPartsOfWhatGapsLeadFarAway) {
   EXPECT_EQ(offsets, (std::vector{350, 50}));
 }
 
+TEST_F(GreedyRescoring, KeepsTheBetterOfTwoThatLieInEachOther) {
+  // The longer one goes round a pair at a cost of 12. So it scores 192 or 200, the other one 200.
+  const auto add_longer = [&](int32_t subject_offset, int32_t pairs_behind) {
+    add(400, 28, subject_offset,
+        {{kPairs, 72}, {kSecondOnly, 1}, {kFirstOnly, 1}, {kPairs, pairs_behind}});
+  };
+  add(400, 30, 50, {{kPairs, 100}});
+  add_longer(48, 29);
+  add_longer(248, 29);
+  add(400, 30, 250, {{kPairs, 100}});
+  add(400, 30, 450, {{kPairs, 100}});
+  add_longer(448, 33);
+  add_longer(648, 33);
+  add(400, 30, 650, {{kPairs, 100}});
+  EXPECT_TRUE(QgreedyReevaluateWithAmbiguities(&search));
+  std::vector<int32_t> offsets;
+  for (const QUORL_HSP* hsp : search.hsps()) offsets.push_back(hsp->subject.offset);
+  EXPECT_EQ(offsets, (std::vector{648, 448, 250, 50}));
+}
+
 TEST_F(GreedyRescoring, HspsOfOneDiagonalStandAsTheHeapSortLeavesThem) {
   for (const int32_t offset : {100, 200, 300}) add(300, offset, offset, {{kPairs, 50}});
   add(300, 1001 + 40, 10, {{kPairs, 50}});  // the other strand comes last
