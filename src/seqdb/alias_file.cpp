@@ -11,6 +11,7 @@
 #include "runtime/files/files.h"
 #include "runtime/text/text.h"
 #include "seqdb/db_search_path.h"
+#include "seqdb/file_places.h"
 #include "seqdb/mapped_file.h"
 #include "seqdb/reader.h"
 #include "seqdb/volume_format.h"
@@ -66,18 +67,12 @@ std::string seen_from(const std::string& directory, std::string_view names) {
   return list;
 }
 
-std::string canonical(const std::string& name) {
-  std::error_code error;
-  const fs::path path = fs::weakly_canonical(fs::absolute(name, error), error);
-  return error ? name : path.string();
-}
-
 // How an alias file in `directory` names a file that lies at `path`, as seen from here.
 std::string name_for_alias(const std::string& path, const std::string& directory) {
-  if (canonical(directory_prefix(path) + ".") == canonical(directory + ".")) {
+  if (canonical_place(directory_prefix(path) + ".") == canonical_place(directory + ".")) {
     return Qel_FileNameFind(path.c_str());
   }
-  return canonical(path);
+  return canonical_place(path);
 }
 
 // The place of a database that was named as for a search; the name itself when there is none.
@@ -157,7 +152,7 @@ std::optional<ReadDBAlias> readdb_read_alias_file(const std::string& path) {
 bool CheckForRecursion(std::span<const std::string> open_aliases, const std::string& db_list) {
   for (const std::string& name : readdb_parse_db_names(db_list)) {
     for (const std::string& alias : open_aliases) {
-      if (canonical(name) != canonical(alias)) continue;
+      if (canonical_place(name) != canonical_place(alias)) continue;
       post_error("readdb", SEV_WARNING, 0, 0,
                  "Recursive situation detected with %s, ignoring alias file", name.c_str());
       return true;

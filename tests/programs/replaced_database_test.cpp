@@ -94,6 +94,14 @@ TEST_F(ReplacedDatabases, MayBeInputsOfEachOther) {
   EXPECT_EQ(run("sh ./both").status, 0);
 }
 
+TEST_F(ReplacedDatabases, WaitForABuildThatTheirInputComesAfter) {
+  write("both", R"(
+    (timeout 0.5 sh -c 'until [ -e x.plock ]; do sleep 0.02; done'
+     seqdbmake -i large.fa -n x -l first; cat small.fa) | timeout 20 seqdbmake -i stdin -n x)");
+  EXPECT_EQ(run("sh ./both").status, 0);
+  EXPECT_NE(run("seqdbfetch -d x -I T").out.find(" 20 sequences"), std::string::npos);
+}
+
 TEST_F(ReplacedDatabases, WaitForTheBuildThatBeganFirst) {
   // The input of the first one ends when the second one has said that it waits.
   write("both", R"(

@@ -173,6 +173,31 @@ TEST_F(Seqdbmake, GivesEachInputItsOwnSize) {
   EXPECT_EQ(run("ls -d *.pal *.pnew").out, "a.fa.pal\n");
 }
 
+TEST_F(Seqdbmake, TellsOfInputsThatCanNotHaveTheirName) {
+  std::string letters = "MKVL";
+  while (letters.size() < 100'000) letters += letters;
+  write("a.fa", ">a1\n" + letters + "\n>a2\n" + letters + "\n");
+  write("b.fa", ">b\nMC\n");
+  write("all.00", ">c\nMCC\n");
+  ASSERT_EQ(run("seqdbmake -i 'b.fa all.00' -n all").status, 0);
+
+  // The first volume has that name now. The other inputs have theirs, in their new places.
+  const Outcome made = run("seqdbmake -i 'all.00 a.fa b.fa' -n all -v 1");
+  EXPECT_EQ(made.status, 1);
+  EXPECT_NE(made.err.find("Could not write the alias file all.00: "), std::string::npos);
+  EXPECT_NE(fetched("-d all -I T").find(" 4 sequences"), std::string::npos);
+  EXPECT_NE(fetched("-d a.fa -I T").find(" 2 sequences; 262,144 total"), std::string::npos);
+  EXPECT_NE(fetched("-d b.fa -D 1").find(" b\nMC\n"), std::string::npos);
+}
+
+TEST_F(Seqdbmake, NamesInputsThatAreLinks) {
+  write("x", ">x\nMKV\n");
+  write("b.fa", ">b\nMC\n");
+  std::filesystem::create_symlink("x", "link");
+  ASSERT_EQ(run("seqdbmake -i 'b.fa link' -n x").status, 0);
+  EXPECT_NE(fetched("-d link -D 1").find(" x\nMKV\n"), std::string::npos);
+}
+
 TEST_F(Seqdbmake, ReportsRemovedCharacters) {
   write("a.fa", ">a\nMKV\n>b\nMKV\n");
   write("b.fa", ">c\nM--K\n");
@@ -274,7 +299,12 @@ TEST_F(Seqdbmake, FailsWithoutLeavingADatabase) {
       // A file that can't grow is like a full disk.
       {"trap '' XFSZ; ulimit -f 100; seqdbmake -i some.fa -o T -n db", 9},
       {"trap '' XFSZ; ulimit -f 100; seqdbmake -i many.fa -o T -n db", 1},
+      // Only the alias file of the input with the long name is too large.
+      {"trap '' XFSZ; ulimit -f 1; "
+       "seqdbmake -i \"good.fa $(printf '%01200d' 0 | sed 's|0|./|g')other.fa\" -n db -l /dev/null",
+       9},
   };
+  write("other.fa", ">b\nMK\n");
   for (const auto& [line, status] : cases) {
     const Outcome outcome = run(line);
     EXPECT_EQ(outcome.status, status) << line;

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
+#include <cstring>
+#include <set>
 #include <utility>
 
 #include "runtime/errors/error_log.h"
@@ -70,13 +73,30 @@ FoundSequences find_in_volume(ReadDBFILE* volume, const Int4List& kxs) {
   return found;
 }
 
-// The database of one input: an alias file for its portion of each volume and, when there are
-// several, one over them. Its sequences begin with number `begin`. Returns what went wrong.
-std::string make_input_alias(const ReadDBFILE* database, const SDMOptions& options,
-                             const FormattedInput& input, int32_t begin,
-                             const UnfinishedFiles& files) {
-  const bool is_protein = options.is_protein;
-  std::vector<std::string> portions;
+// The sequences of an input that lie in one volume.
+struct InputPortion {
+  std::string name;
+  AliasContent content;
+};
+
+// Why an alias file can't have that name; empty when it can.
+std::string obstacle(const UnfinishedFiles& files, const std::string& name, bool is_protein) {
+  if (!may_replace(alias_path(name, is_protein))) {
+    return not_written(name) + ": " + std::strerror(errno);
+  }
+  // Names may meet: "db.01" can be an input as well as a volume of "db".
+  for (const char* ending : {volume_file::kAlias, volume_file::kIndex}) {
+    if (path_exists(volume_file_name(files.path_of(name), is_protein, ending))) {
+      return not_written(name) + ": another part of the new database has that name";
+    }
+  }
+  return "";
+}
+
+// The sequences of one input, whose first has number `begin`, in each volume that has some.
+std::vector<InputPortion> portions_of(const ReadDBFILE* database, const SDMOptions& options,
+                                      const FormattedInput& input, int32_t begin) {
+  std::vector<InputPortion> portions;
   int volume_number = -1;
   for (const ReadDBFILE& volume : each(database)) {
     ++volume_number;
@@ -93,28 +113,42 @@ std::string make_input_alias(const ReadDBFILE* database, const SDMOptions& optio
     for (int32_t i = first - 1; i < last; ++i) {
       content.length += readdb_get_sequence_length(&volume, volume.start_oid + i);
     }
-    const std::string& name = portions.emplace_back(volume_name(input.name, volume_number));
-    if (!write_alias(files, name, is_protein, content)) return not_written(name);
-    Qel_ErrLogPrintf("Input %s (up to %d) alias file %s (%d-%d)\n", input.name.c_str(), input.end,
-                     name.c_str(), first, last);
+    portions.push_back({volume_name(input.name, volume_number), std::move(content)});
   }
+  return portions;
+}
 
-  if (portions.empty()) {
-    post_error("seqdbmake", SEV_WARNING, 0, 0, "%s has no sequences", input.name.c_str());
-  } else if (portions.size() == 1) {
-    const std::string from = alias_path(portions[0], is_protein);
-    const std::string to = alias_path(input.name, is_protein);
-    if (!rename_portion(files, from, to)) return not_written(input.name);
-    Qel_ErrLogPrintf("Renamed %s to %s\n", from.c_str(), to.c_str());
-  } else {
-    AliasContent wrapper;
-    for (const std::string& name : portions) wrapper.db_list += quoted_db_name(name) + ' ';
-    wrapper.has_places = true;
-    if (!write_alias(files, input.name, is_protein, wrapper)) return not_written(input.name);
-    Qel_ErrLogPrintf("Created wrapper alias file %s for %s\n", input.name.c_str(),
-                     wrapper.db_list.c_str());
+// The database of one input: an alias file for its portion of each volume and, when there are
+// several, one over them. False when the disk is full; `problem` tells of names that it can't have.
+bool make_input_alias(const std::vector<InputPortion>& portions, const SDMOptions& options,
+                      const FormattedInput& input, const UnfinishedFiles& files,
+                      std::string& problem) {
+  const bool is_protein = options.is_protein, is_divided = portions.size() > 1;
+  std::vector<std::string> names{input.name};
+  AliasContent wrapper;
+  wrapper.has_places = true;
+  for (const InputPortion& portion : portions) {
+    if (is_divided) names.push_back(portion.name);
+    wrapper.db_list += quoted_db_name(portion.name) + ' ';
   }
-  return "";
+  for (const std::string& name : names) {
+    problem = obstacle(files, name, is_protein);
+    if (!problem.empty()) return true;
+  }
+  for (const auto& [name, content] : portions) {
+    const std::string& place = is_divided ? name : input.name;
+    if (!SDX_CreateAliasFileEx(name, is_protein, content, files.path_of(place))) return false;
+    Qel_ErrLogPrintf("Input %s (up to %d) alias file %s (%d-%d)\n", input.name.c_str(), input.end,
+                     name.c_str(), content.first_oid, content.last_oid);
+  }
+  if (!is_divided) {
+    Qel_ErrLogPrintf("Renamed %s to %s\n", alias_path(portions[0].name, is_protein).c_str(),
+                     alias_path(input.name, is_protein).c_str());
+    return true;
+  }
+  Qel_ErrLogPrintf("Created wrapper alias file %s for %s\n", input.name.c_str(),
+                   wrapper.db_list.c_str());
+  return SDX_CreateAliasFileEx(input.name, is_protein, wrapper, files.path_of(input.name));
 }
 
 }  // namespace
@@ -184,24 +218,38 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
   return 0;
 }
 
-std::string make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs,
-                               UnfinishedFiles& files) {
+bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs,
+                        UnfinishedFiles& files, std::string& problem) {
   const OwnedReadDB database(
       readdb_new(quoted_db_name(files.path_of(options.alias_name)).c_str(), options.is_protein));
-  if (!database) return "Cannot create alias files for multiple inputs";
+  if (!database) {
+    problem = "Cannot create alias files for multiple inputs";
+    return true;
+  }
   Qel_ErrLogPrintf("\nCreating alias files for multiple FASTA inputs...\n");
+  std::set<std::string> seen;
   int32_t begin = 0;
   for (const FormattedInput& input : inputs) {
-    std::string problem = make_input_alias(database.get(), options, input, begin, files);
-    if (!problem.empty()) return problem;
-    // An earlier run may have found it in more volumes.
-    files.add_old_file(alias_path(input.name, options.is_protein));
-    for (const std::string& portion : listed_volumes(input.name, options.is_protein).own) {
-      files.add_old_file(alias_path(portion, options.is_protein));
+    const int32_t first = std::exchange(begin, input.end);
+    if (!seen.insert(canonical_place(input.name)).second) continue;
+    const auto portions = portions_of(database.get(), options, input, first);
+    std::string new_problem;
+    if (portions.empty()) {
+      post_error("seqdbmake", SEV_WARNING, 0, 0, "%s has no sequences", input.name.c_str());
+    } else if (!make_input_alias(portions, options, input, files, new_problem)) {
+      post_error("seqdbmake", SEV_ERROR, 0, 0, "%s", not_written(input.name).c_str());
+      return false;
     }
-    begin = input.end;
+    if (problem.empty()) problem = new_problem;
+    // Of an earlier run, which may have found it in more volumes or in other places.
+    std::vector<std::string> old_names = listed_volumes(input.name, options.is_protein).own;
+    old_names.push_back(input.name);
+    for (const std::string& name : old_names) {
+      const std::string old_alias = alias_path(name, options.is_protein);
+      if (may_replace(old_alias)) files.add_old_file(old_alias);
+    }
   }
-  return "";
+  return true;
 }
 
 }  // namespace quorl

@@ -17,8 +17,9 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
                       const std::string& alias);
 
 // Makes each input file's name a database of its own sequences, from the moment that the new files
-// take their places. Returns what went wrong.
-std::string make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs,
-                               UnfinishedFiles& files);
+// take their places. `problem` tells of the first name that can't be one. False after a message
+// when the files can't be written.
+bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs,
+                        UnfinishedFiles& files, std::string& problem);
 
 }  // namespace quorl

@@ -1,7 +1,10 @@
 #include "apps/seqdbmake/format_inputs.h"
 
+#include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -75,6 +78,14 @@ int16_t check_inputs(const SDMOptions& options, const std::vector<std::string>& 
     }
   }
   return kDone;
+}
+
+// In "(seqdbmake -i a.fa -n x; cat a.fa) | seqdbmake -i stdin -n x" the first run ends before
+// anything comes: only then may the second one take the name.
+void wait_for_standard_input() {
+  pollfd input = {.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
+  while (::poll(&input, 1, -1) < 0 && errno == EINTR) {
+  }
 }
 
 Owned<AsnIo, AsnIoClose> open_asn(const SDMOptions& options, const std::string& path) {
@@ -209,6 +220,7 @@ int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& input
   options.links = SDMLoadLinksTable();
   options.memberships = SDMLoadMembershipsTable();
 
+  if (std::ranges::count(inputs, "stdin")) wait_for_standard_input();
   if (inputs.size() > 1) options.other_names = inputs;  // each gets an alias file
   OwnedSDMWriter writer = SeqdbmakeInit(&options);
   if (!writer) return kNoWriter;
@@ -227,7 +239,7 @@ int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& input
   }
   std::string problem;
   const auto add_aliases = [&, &files = SDMWriterFiles(writer.get())] {
-    if (inputs.size() > 1) problem = make_input_aliases(options, formatted, files);
+    return inputs.size() < 2 || make_input_aliases(options, formatted, files, problem);
   };
   if (SeqdbmakeClose(std::move(writer), add_aliases) != 0) return kNotClosed;
   if (!problem.empty()) {  // the database is there all the same

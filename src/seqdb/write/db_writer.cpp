@@ -401,11 +401,11 @@ void SDMAbandon(SDMWriter* writer) { delete writer; }
 SDMOptions& SDMWriterOptions(SDMWriter* writer) { return *writer->options; }
 UnfinishedFiles& SDMWriterFiles(SDMWriter* writer) { return *writer->files; }
 
-int32_t SeqdbmakeClose(OwnedSDMWriter writer, const std::function<void()>& add_files) {
+int32_t SeqdbmakeClose(OwnedSDMWriter writer, const std::function<bool()>& add_files) {
   constexpr int32_t kFailed = 1;
   tell_changed_texts(*writer->options);
   if (!writer->finish()) return kFailed;
-  if (add_files) add_files();
+  if (add_files && !add_files()) return kFailed;
   return writer->replace_old_files() ? 0 : kFailed;
 }
 

@@ -78,6 +78,7 @@ bool move_file(const fs::path& file, const fs::path& place) {
   if (error == std::errc::cross_device_link) {
     if (!remove_file(place)) return false;  // somebody may read the old one
     if (fs::copy_file(file, place, error)) return remove_file(file);
+    ::unlink(place.c_str());  // the beginning of it, when the disk is full
   }
   return !error || report(place, error.value());
 }
@@ -176,7 +177,7 @@ std::string UnfinishedFiles::other_database() const {
 bool UnfinishedFiles::clear_up() const {
   std::error_code ignored;
   if (fs::is_symlink(complete_, ignored)) ::unlink(complete_.c_str());
-  if (path_exists(complete_) && !move_out()) return false;
+  if (path_exists(complete_) && !move_out(kDrop)) return false;
   // Renamed first: should a run go on there, because somebody has removed its lock, it fails.
   const std::string left = runs_ + kGone;
   fs::remove_all(left, ignored);
@@ -187,15 +188,15 @@ bool UnfinishedFiles::clear_up() const {
 
 // Moves the files of a complete database to their places. After a kill the next run goes on with
 // it.
-bool UnfinishedFiles::move_out() const {
-  const auto move = [this](const fs::path& file, const fs::path& place) {
+bool UnfinishedFiles::move_out(Stuck stuck) const {
+  const auto move = [&](const fs::path& file, const fs::path& place) {
     if (is_a_directory(file)) return ::rmdir(file.c_str()) == 0 || report(file, errno);
     const bool is_gone = file.extension() == kGone;
     const fs::path path = is_gone ? fs::path(place).replace_extension() : place;
-    // Another directory may be gone since: that holds nobody up.
-    const bool is_here = place.parent_path() == places_;
+    // Another directory may be gone or full since: that holds no later run up.
+    const bool may_drop = stuck == kDrop && place.parent_path() != places_;
     const bool is_done = is_gone ? remove_file(path) && remove_file(file)
-                                 : move_file(file, place) || (!is_here && remove_file(file));
+                                 : move_file(file, place) || (may_drop && remove_file(file));
     if (!is_done) return false;
     // The link of another name is no longer needed. That of the database is this directory.
     const std::string base = fs::path(path).replace_extension();
@@ -274,7 +275,7 @@ bool UnfinishedFiles::replace() {
   if (::rename(directory_.c_str(), complete_.c_str()) != 0) return report(complete_, errno);
   directory_.clear();
   readdb_forget();
-  if ((has_old && !write_out(places_ / ".", ::fsync)) || !move_out()) {
+  if ((has_old && !write_out(places_ / ".", ::fsync)) || !move_out(kKeep)) {
     post_error("seqdb", SEV_WARNING, 0, 0, "The new database is complete, but lies in %s",
                complete_.c_str());
   }

@@ -43,7 +43,8 @@ class UnfinishedFiles {
   static Names lock(const std::vector<std::string>& names, bool is_protein);
   std::string other_database() const;
   bool clear_up() const;
-  bool move_out() const;
+  enum Stuck { kKeep, kDrop };  // files that can't get to another directory
+  bool move_out(Stuck stuck) const;
   bool write_out_files() const;
   void link_other_names() const;
 

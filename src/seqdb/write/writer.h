@@ -84,7 +84,7 @@ SDMOptions& SDMWriterOptions(SDMWriter* writer);
 UnfinishedFiles& SDMWriterFiles(SDMWriter* writer);
 // Finishes the last volume, and lists several in an alias file. `add_files` is called when the new
 // files can be opened as a database where they are. 0 when the database is complete.
-int32_t SeqdbmakeClose(OwnedSDMWriter writer, const std::function<void()>& add_files = nullptr);
+int32_t SeqdbmakeClose(OwnedSDMWriter writer, const std::function<bool()>& add_files = nullptr);
 
 enum SDMStatus : int32_t {
   kSdmAdded = 0,
