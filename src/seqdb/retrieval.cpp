@@ -70,9 +70,10 @@ struct Range {
 };
 
 // "start,stop", with a blank, comma or semicolon between them. Nothing, after a message, when they
-// aren't numbers.
+// aren't two numbers.
 std::optional<Range> parse_range(const char* text) {
   static constexpr char kSeparators[] = " ,;";
+  const char* const given = text;
   bool is_sound = true;
   const auto number = [&](const char* which) {
     text += std::strspn(text, kSeparators);
@@ -92,6 +93,10 @@ std::optional<Range> parse_range(const char* text) {
     return 0;
   };
   const Range range = {number("Starting"), number("Ending")};
+  if (text[std::strspn(text, kSeparators)] != '\0') {
+    post_error("seqdbfetch", SEV_ERROR, 0, 0, "More than a start and an end: %s", given);
+    is_sound = false;
+  }
   return is_sound ? std::optional(range) : std::nullopt;
 }
 

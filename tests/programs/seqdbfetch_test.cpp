@@ -117,6 +117,7 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
       {"-d p -s 7 -o /none/x", 1, "Could not open /none/x"},
       {"-d p -s 7 -L 1-3", 1, "Starting location is not a number: 1-3"},
       {"-d p -s 7 -L 1,3x", 1, "Ending location is not a number: 3x"},
+      {"-d p -s 7 -L 1,000,002", 1, "More than a start and an end: 1,000,002"},
       {"-d p -s 7 -L 4294967297,2", 1, "Starting location is too large: 4294967297,2"},
       {"-d p -s 7 -L 1,-3", 0, "Ending location is negative, setting to 0"},
       {"-d p", 0, "No sequences are named with -s or -i"},

@@ -1,11 +1,13 @@
 #include "legacy_engine/greedy/rescore.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdlib>
 #include <map>
 #include <ranges>
 #include <set>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -165,12 +167,6 @@ bool leads_along(const Path& path, const Path& other) {
   return 2 * common > pairs;
 }
 
-// Whether an HSP leads along a better one, and then on over letters that cost more than they score.
-bool only_outgrows(const QUORL_HSP& whole, const QUORL_HSP& part) {
-  return whole.gap_info && part.gap_info && lies_within(part, whole) && part.score > whole.score &&
-         leads_along(path_of(whole), path_of(part));
-}
-
 constexpr int32_t kFarApart = 60;  // diagonals
 
 // Which of two HSPs adds nothing to the other.
@@ -181,8 +177,7 @@ Inclusion QUORL_HSPInclusionTest(const QUORL_HSP& a, const QUORL_HSP& b) {
   const bool a_in_b = lies_within(a, b), b_in_a = lies_within(b, a);
   if (a_in_b && a.score <= b.score) return Inclusion::kOfFirst;
   if (b_in_a && b.score <= a.score) return Inclusion::kOfSecond;
-  if (only_outgrows(a, b)) return Inclusion::kOfFirst;
-  return only_outgrows(b, a) ? Inclusion::kOfSecond : Inclusion::kNone;
+  return Inclusion::kNone;
 }
 
 // Sorts the HSPs by query and diagonal, and drops those that lie in better ones near by.
@@ -202,6 +197,48 @@ void QuorlSortUniqHspArray(QUORL_HitList* hits) {
     }
   }
   HspArrayPurge(&hits->hsp_array);
+}
+
+void drop_all(const std::set<const QUORL_HSP*>& unwanted, QUORL_HitList* hits) {
+  for (QUORL_HSP*& hsp : hits->hsp_array) {
+    if (unwanted.contains(hsp)) hits->drop(hsp);
+  }
+  HspArrayPurge(&hits->hsp_array);
+}
+
+// Of two HSPs with a common corner, whether the first is the second with other gaps. One that goes
+// on much further can be the only one there.
+bool is_variant(const QUORL_HSP& hsp, const QUORL_HSP& other) {
+  constexpr int32_t kMuchFurther = 60;
+  return hsp.query.length < other.query.length + kMuchFurther &&
+         hsp.subject.length < other.subject.length + kMuchFurther &&
+         (leads_along(path_of(hsp), path_of(other)) || leads_along(path_of(other), path_of(hsp)));
+}
+
+using Corner = std::array<int32_t, 3>;  // context and place in both sequences
+
+Corner start_of(const QUORL_HSP& hsp) {
+  return {hsp.context, hsp.query.offset, hsp.subject.offset};
+}
+Corner end_of(const QUORL_HSP& hsp) { return {hsp.context, hsp.query.end, hsp.subject.end}; }
+
+// The same alignment can be found from several matches, with other gaps. The best stays.
+void drop_variants(QUORL_HitList* hits, Corner (*corner)(const QUORL_HSP&)) {
+  std::vector<const QUORL_HSP*> ranked(hits->hsp_array.begin(), hits->hsp_array.end());
+  std::erase_if(ranked, [](const QUORL_HSP* hsp) { return !hsp->gap_info; });
+  std::ranges::stable_sort(ranked, {}, [&](const QUORL_HSP* hsp) {
+    return std::tuple(corner(*hsp), -hsp->score, -hsp->query.length);
+  });
+  std::set<const QUORL_HSP*> variants;
+  for (size_t i = 1; i < ranked.size(); ++i) {
+    for (size_t j = i; j-- > 0 && corner(*ranked[j]) == corner(*ranked[i]);) {
+      if (!variants.contains(ranked[j]) && is_variant(*ranked[i], *ranked[j])) {
+        variants.insert(ranked[i]);
+        break;
+      }
+    }
+  }
+  drop_all(variants, hits);
 }
 
 // Gaps can lead an alignment far from its first diagonal. Drops the HSPs that only repeat a part of
@@ -249,11 +286,7 @@ void limit_hits(QUORL_HitList* hits, int32_t most) {
   sort_each_query(&ranked, score_compare_hsps);
   std::map<int32_t, int32_t> counts;  // by query
   std::erase_if(ranked, [&](const QUORL_HSP* hsp) { return ++counts[hsp->context / 2] <= most; });
-  const std::set<const QUORL_HSP*> too_many(ranked.begin(), ranked.end());
-  for (QUORL_HSP*& hsp : hits->hsp_array) {
-    if (too_many.contains(hsp)) hits->drop(hsp);
-  }
-  HspArrayPurge(&hits->hsp_array);
+  drop_all({ranked.begin(), ranked.end()}, hits);
 }
 
 // False when the subject can't be read.
@@ -305,6 +338,8 @@ bool QgreedyReevaluateWithAmbiguities(QuorlSearchBlk* search) {
   if (greedy.makes_alignments() && !rescore_all(*search, hits)) return false;
   if (greedy.makes_alignments() || greedy.dynamic_programming) {
     QuorlSortUniqHspArray(hits);
+    drop_variants(hits, start_of);
+    drop_variants(hits, end_of);
     drop_parts(hits);
     QuorlReapHitlistByEvalue(search);
   } else {

@@ -132,6 +132,21 @@ TEST_F(GreedyRescoring, KeepsTheBetterOfTwoThatLieInEachOther) {
   EXPECT_EQ(offsets, (std::vector{648, 448, 250, 50}));
 }
 
+TEST_F(GreedyRescoring, DropsOtherWaysToTheSameCorner) {
+  add(400, 30, 50, {{kPairs, 200}});
+  add(400, 30, 50, {{kPairs, 190}, {kFirstOnly, 1}, {kPairs, 1}, {kSecondOnly, 1}, {kPairs, 11}});
+  // However many HSPs have diagonals between theirs.
+  add(240, 700, 700, {{kPairs, 50}, {kFirstOnly, 12}, {kPairs, 100}});
+  add(180, 772, 760, {{kPairs, 90}});
+  for (int32_t i = 0; i < 22; ++i) add(40, 250 + 20 * i, 244 + 20 * i, {{kPairs, 20}});
+  EXPECT_TRUE(QgreedyReevaluateWithAmbiguities(&search));
+  std::vector<int32_t> offsets;
+  for (const QUORL_HSP* hsp : search.hsps()) {
+    if (hsp->score > 40) offsets.push_back(hsp->subject.offset);
+  }
+  EXPECT_EQ(offsets, (std::vector{50, 700}));
+}
+
 TEST_F(GreedyRescoring, HspsOfOneDiagonalStandAsTheHeapSortLeavesThem) {
   for (const int32_t offset : {100, 200, 300}) add(300, offset, offset, {{kPairs, 50}});
   add(300, 1001 + 40, 10, {{kPairs, 50}});  // the other strand comes last
