@@ -35,9 +35,11 @@ int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,
   return 0;
 }
 
-OwnedWorkspace new_workspace_like(const QUORL_GapAlignStruct& gap_align) {
-  return OwnedWorkspace(
-      new_workspace(gap_align.score_block, gap_align.gap_x_dropoff, gap_align.greedy_mem));
+WorkspaceMaker workspaces_like(const QUORL_GapAlignStruct& gap_align) {
+  return [sbp = gap_align.score_block, xdrop = gap_align.gap_x_dropoff,
+          greedy = gap_align.greedy_mem != nullptr] {
+    return OwnedWorkspace(new_workspace(sbp, xdrop, greedy));
+  };
 }
 
 QUORL_GapAlignStruct* QUORL_GapAlignStructFree(QUORL_GapAlignStruct* gap_align) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "runtime/record.h"
@@ -47,8 +48,10 @@ int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,
                                 QUORL_GapAlignStruct** gap_align);
 QUORL_GapAlignStruct* QUORL_GapAlignStructFree(QUORL_GapAlignStruct* gap_align);
 
-// Another one for the same alignments, which a thread needs to help with them.
+// Makes others for the same alignments, which threads need to help with them. Ask for it before
+// they start: the owner's own changes while it aligns.
 using OwnedWorkspace = Owned<QUORL_GapAlignStruct, QUORL_GapAlignStructFree>;
-OwnedWorkspace new_workspace_like(const QUORL_GapAlignStruct& gap_align);
+using WorkspaceMaker = std::function<OwnedWorkspace()>;
+WorkspaceMaker workspaces_like(const QUORL_GapAlignStruct& gap_align);
 
 }  // namespace quorl

@@ -458,8 +458,9 @@ struct SharedExtension {
       hits_of[query_info->contexts[context].query_index].push_back(static_cast<int32_t>(i));
     }
     std::atomic<size_t> next = 0;
+    const WorkspaceMaker new_workspace = workspaces_like(*gap_align);
     run_workers(std::min(gap_align->thread_count, query_info->query_count), [&](int32_t worker) {
-      const OwnedWorkspace own = worker > 0 ? new_workspace_like(*gap_align) : nullptr;
+      const OwnedWorkspace own = worker > 0 ? new_workspace() : nullptr;
       for (size_t query; (query = next++) < hits_of.size();) {
         if (hits_of[query].empty()) continue;
         HitExtender extender(stage, own ? own.get() : gap_align);

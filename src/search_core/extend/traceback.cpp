@@ -361,8 +361,9 @@ void visit_together(int32_t threads, const QUORL_GapAlignStruct& gap_align,
   }
   std::atomic<size_t> next = 0;
   std::atomic<bool> any_fence_hit = false;
+  const WorkspaceMaker new_workspace = workspaces_like(gap_align);
   run_workers(threads, [&](int32_t) {
-    const OwnedWorkspace workspace = new_workspace_like(gap_align);
+    const OwnedWorkspace workspace = new_workspace();
     bool own_fence_hit = false;
     HspListTracer tracer = make_tracer(workspace.get(), fence_hit ? &own_fence_hit : nullptr);
     for (size_t part; (part = next++) < parts.size();) {

@@ -61,6 +61,7 @@ struct SharedSearch {
   const std::vector<ProfileStretch> stretches;
   const ProfileWordHits word_hits;
   std::deque<std::vector<std::atomic<bool>>> has_hits;  // by search and query
+  std::vector<WorkspaceMaker> new_workspaces;           // by search
   StretchShares shares;
   std::atomic<int16_t> status = 0;  // the last failure
   std::mutex lock;                  // of what all write to: the streams and the diagnostics
@@ -77,6 +78,7 @@ struct SharedSearch {
                           static_cast<int32_t>(std::clamp<size_t>(stretches.size(), 1, 1024)))) {
     for (const ProfileSearch& search : searches) {
       has_hits.emplace_back(static_cast<size_t>(search.query_info->query_count));
+      new_workspaces.push_back(workspaces_like(*search.gap_align));
     }
   }
 };
@@ -88,8 +90,9 @@ class StretchSearcher {
   // The first thread has the workspaces of the searches, each other one its own.
   StretchSearcher(SharedSearch* shared, bool is_first)
       : shared_(*shared), words_(shared->table, shared->stretches, shared->word_hits) {
-    for (const ProfileSearch& search : shared->searches) {
-      OwnedWorkspace own(is_first ? nullptr : new_workspace_like(*search.gap_align).release());
+    for (size_t i = 0; i < shared->searches.size(); ++i) {
+      const ProfileSearch& search = shared->searches[i];
+      OwnedWorkspace own = is_first ? nullptr : shared->new_workspaces[i]();
       QUORL_GapAlignStruct* const gap_align = is_first ? search.gap_align : own.get();
       gap_align->profiles = &words_.rows();
       members_.push_back(

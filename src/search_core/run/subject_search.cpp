@@ -220,10 +220,9 @@ void share_hits(int32_t thread_count, QuorlCoreAuxStruct* aux, QUORL_GapAlignStr
 // What a thread needs to help with the subject of another one.
 class HelperTools {
  public:
-  HelperTools(const SubjectSearch& helped, const QuorlSequenceBlk& subject)
-      : subject_(subject),
-        gap_align_(new_workspace_like(*helped.gap_align)),
-        diagnostics_(Quorl_DiagnosticsInit()) {
+  HelperTools(const SubjectSearch& helped, const QuorlSequenceBlk& subject,
+              OwnedWorkspace gap_align)
+      : subject_(subject), gap_align_(std::move(gap_align)), diagnostics_(Quorl_DiagnosticsInit()) {
     s_QuorlSetUpAuxStructures(helped.lookup_wrap, helped.word_params, helped.ext_params->options,
                               helped.query->length, &aux_);
     share_hits(helped.aux->thread_count, &aux_, gap_align_.get());
@@ -266,12 +265,13 @@ std::vector<ChunkResult> search_together(const SubjectSearch& owners,
   std::vector<std::unique_ptr<HelperTools>> tools(static_cast<size_t>(threads));
   std::atomic<size_t> next = 0;
   const QuorlSequenceBlk whole = *owners.subject;  // which the owner changes for each chunk
+  const WorkspaceMaker new_workspace = workspaces_like(*owners.gap_align);
   run_workers(threads, [&](int32_t worker) {
     size_t i = next++;
     if (i >= pieces.size()) return;
     SubjectSearch search = owners;
     if (worker > 0) {
-      tools[worker] = std::make_unique<HelperTools>(owners, whole);
+      tools[worker] = std::make_unique<HelperTools>(owners, whole, new_workspace());
       search = tools[worker]->search_like(owners);
     }
     for (; i < pieces.size(); i = next++) {

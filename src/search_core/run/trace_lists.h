@@ -54,10 +54,11 @@ int16_t trace_lists(const Stage& stage, const TracingThread& caller, int32_t thr
       }
     }
   };
+  const WorkspaceMaker new_workspace = workspaces_like(*caller.gap_align);
   run_workers(threads, [&](int32_t worker) {
     if (worker == 0) return work(caller);
     const Owned<QuorlSeqSrc, QuorlSeqSrcFree> source(QuorlSeqSrcCopy(caller.seq_src));
-    const OwnedWorkspace workspace = new_workspace_like(*caller.gap_align);
+    const OwnedWorkspace workspace = new_workspace();
     work({source.get(), workspace.get()});
   });
 
