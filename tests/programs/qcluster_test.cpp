@@ -190,6 +190,12 @@ TEST_F(Qcluster, GroupsByWordsAsByAlignments) {
   EXPECT_EQ(clusters("-i many.fa -a 4"), groups);
 }
 
+TEST_F(Qcluster, TakesNoLongerForRepeats) {
+  write("repeat.fa", ">a\n" + std::string(200'000, 'Q') + "\n>b\n" + random_.protein(50) + "\n");
+  const Outcome outcome = run("ulimit -t 10; qcluster -v F -i repeat.fa");
+  EXPECT_EQ(outcome.out, "a \nb \n") << outcome.err;
+}
+
 TEST_F(Qcluster, GroupsNucleotidesOnBothStrands) {
   std::string sequences = ">lcl|short\nACGTACGTACGT\n";
   for (int i = 0; i < 30; ++i) {

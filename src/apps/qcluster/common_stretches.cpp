@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <string_view>
+#include <unordered_set>
 
 namespace quorl {
 
@@ -98,11 +100,16 @@ void QueryStretches::add_words() {
   for (int32_t i = 0; i + 2 * n <= count; i += n) {
     if (loss(i) >= 0) least_[i + n] = best(i, 2 * n) - loss(i);
   }
+  // Both stretches of each word. Where a repeat has the same ones again, it would find the same.
+  std::unordered_set<std::string_view> seen;
   for (int32_t i = 0; i + n <= count; i += n) {
     const int32_t as_first = i + 2 * n <= count ? loss(i) : -1;
     const int32_t as_second = i >= n ? loss(i - n) - 1 : -1;
     const int32_t most = std::max(as_first, as_second);
-    if (most >= 0) add_words({0, i, best(i, n)}, 0, most / 2);
+    if (most < 0) continue;
+    const auto* const around = reinterpret_cast<const char*>(&letters_[i + kMostLetters - n]);
+    if (!seen.emplace(around, 3 * n).second) continue;
+    add_words({0, i, best(i, n)}, 0, most / 2);
   }
 }
 
