@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <numbers>
-#include <set>
 #include <utility>
 
 #include "legacy_engine/core/search_block.h"
@@ -34,6 +33,13 @@ void QUORL_HitList::drop(QUORL_HSP*& slot) { pool->QUORL_HSPFree(std::exchange(s
 QUORL_HitList::~QUORL_HitList() { QuorlHitListPurge(this); }
 
 void HspArrayPurge(std::vector<QUORL_HSP*>* hsps) { std::erase(*hsps, nullptr); }
+
+void drop_all(const std::set<const QUORL_HSP*>& unwanted, QUORL_HitList* list) {
+  for (QUORL_HSP*& hsp : list->hsp_array) {
+    if (unwanted.contains(hsp)) list->drop(hsp);
+  }
+  HspArrayPurge(&list->hsp_array);
+}
 
 void drop_repeated(QUORL_HitList* list) {
   std::set<std::array<int32_t, 7>> seen;

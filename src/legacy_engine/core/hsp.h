@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -85,6 +86,7 @@ struct QUORL_HitList {
 };
 // Removes the null slots.
 void HspArrayPurge(std::vector<QUORL_HSP*>* hsps);
+void drop_all(const std::set<const QUORL_HSP*>& unwanted, QUORL_HitList* list);
 // Several words can lead to the same HSP, of which one is enough.
 void drop_repeated(QUORL_HitList* list);
 // Empties the list and clears its marks.
