@@ -47,7 +47,7 @@ void visit_indexed_words(const IndexedQuery& query, const SSeqRange& range,
     size_t count = 0;
     for (int32_t i = 0; i < read; ++i) {
       present[count] = {first + i, numbers[words[i]]};
-      count += starts_word(first + i) & numbers.contains(words[i]);
+      count += int{starts_word(first + i)} & int{numbers.contains(words[i])};
     }
     const std::span found(present.data(), count);
     for (const Found& word : found) __builtin_prefetch(&lists.bounds[word.number]);
