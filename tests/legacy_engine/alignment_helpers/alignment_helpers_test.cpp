@@ -4,6 +4,7 @@
 #include "legacy_engine/alignment_helpers/edit_scripts.h"
 #include "legacy_engine/alignment_helpers/locations.h"
 #include "legacy_engine/alignment_helpers/named_ends.h"
+#include "legacy_engine/alignment_helpers/similarity_parameters.h"
 #include "objects/alignment.h"
 #include "objmgr/bioseq_lock.h"
 #include "tests/collected_posts.h"
@@ -80,6 +81,14 @@ TEST(AlignmentHelpers, EndsThatOverlapAreMerged) {
   EXPECT_EQ(list[2].first_score, 9);
   EXPECT_EQ(list[2].second_score, 5);
   EXPECT_EQ(list[2].merged, 2);
+}
+
+TEST(AlignmentHelpers, SimilarityParametersStandInTenths) {
+  SimPam parameters;
+  EXPECT_TRUE(DefaultSimPam(&parameters));
+  EXPECT_EQ(parameters.values, (std::array{0, 1, 30, 2, -10, 30, 5, 8}));
+  EXPECT_FALSE(DefaultSimPam(nullptr));
+  EXPECT_FALSE(DefaultPSimPam(nullptr));
 }
 
 TEST(AlignmentHelpers, StretchesAreNamedInShort) {

@@ -200,7 +200,7 @@ class Blocks {
       add_ruler(end - begin);
     }
     if (!rows_.master_last) add_master();
-    for (RowCursor* row : shown_) add_row(*row, begin, end);
+    for (RowCursor* row : shown_) ProcessTextAlignNode2(*row, begin, end);
     if (rows_.master_last) add_master();
   }
 
@@ -320,7 +320,8 @@ class Blocks {
     text_ += line + "\n";
   }
 
-  void add_row(RowCursor& cursor, int32_t begin, int32_t end) {
+  // A row's letters as the matrix or profile weighs them, its features and its insertions.
+  void ProcessTextAlignNode2(RowCursor& cursor, int32_t begin, int32_t end) {
     cursor.ProcessTextAlignNode(begin, end, has(kBluntEnds) ? '-' : ' ', part_);
     if (!rows_.master_last) add_matches();
     add_line(cursor.row(), part_, [this](size_t column) { return shown_letter(column); });
