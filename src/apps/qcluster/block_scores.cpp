@@ -38,6 +38,7 @@ bool BlockScores::can_link(std::span<const uint8_t> subject) const {
   double sum = 0;  // of whole blocks
   double best_start = std::numeric_limits<double>::lowest();
   std::vector<double> starts{0};  // behind each block, less the sum there
+  starts.reserve(subject.size() / kBlock + 1);
   for (size_t at = 0;; at += kBlock) {
     const auto block = subject.subspan(at, std::min(kBlock, subject.size() - at));
     const Limits limits = limits_of(block);

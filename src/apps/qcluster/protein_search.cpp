@@ -1,6 +1,7 @@
 // Each protein is searched against those that come after it, so that no pair is found twice.
 // Queries go through the database in groups, each in one thread.
 #include <algorithm>
+#include <iterator>
 #include <memory>
 #include <numeric>
 #include <optional>
@@ -88,8 +89,9 @@ class GroupSearch {
 
   void run() {
     HeldPosts posts;
-    for (const int32_t query : group_.queries) {
-      if (limits_) subjects_.push_back(limits_->possible_subjects(query));
+    if (limits_) {
+      std::ranges::transform(group_.queries, std::back_inserter(subjects_),
+                             [this](int32_t query) { return limits_->possible_subjects(query); });
     }
     Searches searches;
     for (size_t i = 0; i < group_.queries.size(); ++i) {

@@ -79,20 +79,6 @@ struct InputPortion {
   AliasContent content;
 };
 
-// Why an alias file can't have that name; empty when it can.
-std::string obstacle(const UnfinishedFiles& files, const std::string& name, bool is_protein) {
-  if (!may_replace(alias_path(name, is_protein))) {
-    return not_written(name) + ": " + std::strerror(errno);
-  }
-  // Names may meet: "db.01" can be an input as well as a volume of "db".
-  for (const char* ending : {volume_file::kAlias, volume_file::kIndex}) {
-    if (path_exists(volume_file_name(files.path_of(name), is_protein, ending))) {
-      return not_written(name) + ": another part of the new database has that name";
-    }
-  }
-  return "";
-}
-
 // The sequences of one input, whose first has number `begin`, in each volume that has some.
 std::vector<InputPortion> portions_of(const ReadDBFILE* database, const SDMOptions& options,
                                       const FormattedInput& input, int32_t begin) {
@@ -118,23 +104,32 @@ std::vector<InputPortion> portions_of(const ReadDBFILE* database, const SDMOptio
   return portions;
 }
 
-// The database of one input: an alias file for its portion of each volume and, when there are
-// several, one over them. False when the disk is full; `problem` tells of names that it can't have.
-bool make_input_alias(const std::vector<InputPortion>& portions, const SDMOptions& options,
-                      const FormattedInput& input, const UnfinishedFiles& files,
-                      std::string& problem) {
-  const bool is_protein = options.is_protein, is_divided = portions.size() > 1;
+// Why the alias files of an input can't have their names; empty when they can.
+std::string obstacle(const std::vector<InputPortion>& portions, const FormattedInput& input,
+                     bool is_protein, const UnfinishedFiles& files) {
   std::vector<std::string> names{input.name};
-  AliasContent wrapper;
-  wrapper.has_places = true;
   for (const InputPortion& portion : portions) {
-    if (is_divided) names.push_back(portion.name);
-    wrapper.db_list += quoted_db_name(portion.name) + ' ';
+    if (portions.size() > 1) names.push_back(portion.name);
   }
   for (const std::string& name : names) {
-    problem = obstacle(files, name, is_protein);
-    if (!problem.empty()) return true;
+    if (!may_replace(alias_path(name, is_protein))) {
+      return not_written(name) + ": " + std::strerror(errno);
+    }
+    // Names may meet: "db.01" can be an input as well as a volume of "db".
+    for (const char* ending : {volume_file::kAlias, volume_file::kIndex}) {
+      if (path_exists(volume_file_name(files.path_of(name), is_protein, ending))) {
+        return not_written(name) + ": another part of the new database has that name";
+      }
+    }
   }
+  return "";
+}
+
+// The database of one input: an alias file for its portion of each volume and, when there are
+// several, one over them. False when the disk is full.
+bool make_input_alias(const std::vector<InputPortion>& portions, const FormattedInput& input,
+                      bool is_protein, const UnfinishedFiles& files) {
+  const bool is_divided = portions.size() > 1;
   for (const auto& [name, content] : portions) {
     const std::string& place = is_divided ? name : input.name;
     if (!SDX_CreateAliasFileEx(name, is_protein, content, files.path_of(place))) return false;
@@ -146,6 +141,10 @@ bool make_input_alias(const std::vector<InputPortion>& portions, const SDMOption
                      alias_path(input.name, is_protein).c_str());
     return true;
   }
+  AliasContent wrapper;
+  wrapper.has_places = true;
+  for (const InputPortion& portion : portions)
+    wrapper.db_list += quoted_db_name(portion.name) + ' ';
   Qel_ErrLogPrintf("Created wrapper alias file %s for %s\n", input.name.c_str(),
                    wrapper.db_list.c_str());
   return SDX_CreateAliasFileEx(input.name, is_protein, wrapper, files.path_of(input.name));
@@ -233,14 +232,15 @@ bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedIn
     const int32_t first = std::exchange(begin, input.end);
     if (!seen.insert(canonical_place(input.name)).second) continue;
     const auto portions = portions_of(database.get(), options, input, first);
-    std::string new_problem;
+    const std::string reason = obstacle(portions, input, options.is_protein, files);
     if (portions.empty()) {
       post_error("seqdbmake", SEV_WARNING, 0, 0, "%s has no sequences", input.name.c_str());
-    } else if (!make_input_alias(portions, options, input, files, new_problem)) {
+    } else if (!reason.empty()) {
+      if (problem.empty()) problem = reason;
+    } else if (!make_input_alias(portions, input, options.is_protein, files)) {
       post_error("seqdbmake", SEV_ERROR, 0, 0, "%s", not_written(input.name).c_str());
       return false;
     }
-    if (problem.empty()) problem = new_problem;
     // Of an earlier run, which may have found it in more volumes or in other places.
     std::vector<std::string> old_names = listed_volumes(input.name, options.is_protein).own;
     old_names.push_back(input.name);

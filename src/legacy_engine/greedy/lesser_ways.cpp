@@ -117,9 +117,9 @@ void drop_variants(QUORL_HitList* hits, Corner (*corner)(const QUORL_HSP&)) {
 // Gaps can lead an alignment far from its first diagonal. Drops the HSPs that only repeat a part of
 // such a one. They are sorted by diagonal.
 void drop_parts(QUORL_HitList* hits) {
-  const std::vector<QUORL_HSP*> sorted = hits->hsp_array;
+  const std::vector<QUORL_HSP*>& sorted = hits->hsp_array;
   const auto place = [](const QUORL_HSP* hsp) { return std::pair(hsp->context, diagonal(*hsp)); };
-  std::vector<char> is_part(sorted.size());
+  std::set<const QUORL_HSP*> parts;
   for (const QUORL_HSP* whole : sorted) {
     if (!whole->gap_info) continue;
     const Path path = path_of(*whole);
@@ -133,14 +133,11 @@ void drop_parts(QUORL_HitList* hits) {
       if (place(&part) > std::pair(whole->context, highest + kFarApart)) break;
       if (part.gap_info && part.score <= whole->score && lies_within(part, *whole) &&
           !lies_within(*whole, part) && leads_along(path_of(part), path)) {
-        is_part[size_t(at - sorted.begin())] = true;
+        parts.insert(&part);
       }
     }
   }
-  for (size_t i = 0; i < sorted.size(); ++i) {
-    if (is_part[i]) hits->drop(hits->hsp_array[i]);
-  }
-  HspArrayPurge(&hits->hsp_array);
+  drop_all(parts, hits);
 }
 
 }  // namespace
