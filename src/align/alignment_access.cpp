@@ -105,7 +105,7 @@ struct RowEnds {
 RowEnds row_ends(const SeqAlign* align, int16_t row);
 
 RowEnds ends_in_members(const SeqAlign* align, int16_t row) {
-  const bool minus = SeqAlignStrand(members(align), 0) == STRAND_MINUS;
+  const bool minus = SeqAlignStrand(members(align), row) == STRAND_MINUS;
   auto best = [](int32_t a, int32_t b, bool highest) {
     if (a == -1 || b == -1) return std::max(a, b);
     return highest ? std::max(a, b) : std::min(a, b);
@@ -174,7 +174,7 @@ SeqLoc* row_location(const SeqAlign* align, int16_t row, const SeqId* id) {
 }
 
 bool is_pairwise_dense(const SeqAlign* align) {
-  return align->dim == 2 && align->segtype == SEGS_DENSEG && align->segs;
+  return align->segtype == SEGS_DENSEG && align->segs && rows_of(dense(align)->dim) == 2;
 }
 
 }  // namespace
@@ -212,12 +212,15 @@ bool SeqAlignFindSeqId(const SeqAlign* aligns, const SeqId* id) {
 
 SeqAlign* SeqAlignIdReplace(SeqAlign* align, int16_t row, const SeqId* id) {
   if (!has_segments(align) || !id || row < 0) return align;
-  SeqId** place = align->segtype == SEGS_DENSEG    ? &static_cast<DenseSeg*>(align->segs)->ids
-                  : align->segtype == SEGS_DENDIAG ? &static_cast<DenseDiag*>(align->segs)->id
-                                                   : nullptr;
-  if (!place) return align;
-  for (; *place && row > 0; --row) place = &(*place)->next;
-  if (*place) SeqIdReplaceID(place, id);
+  const auto replace = [row, id](SeqId** place) {
+    for (int left = row; *place && left > 0; --left) place = &(*place)->next;
+    if (*place) SeqIdReplaceID(place, id);
+  };
+  if (align->segtype == SEGS_DENSEG) {
+    replace(&static_cast<DenseSeg*>(align->segs)->ids);
+  } else if (align->segtype == SEGS_DENDIAG) {
+    for (DenseDiag& diagonal : each(static_cast<DenseDiag*>(align->segs))) replace(&diagonal.id);
+  }
   return align;
 }
 
@@ -374,7 +377,7 @@ RowPair SeqAlignBioseqsOrder(const SeqAlign* align, const Bioseq* first, const B
   RowPair rows;
   if (!align) return rows;
   const SeqId* ids = SeqIdPtrFromSeqAlign(align);
-  const bool pairwise = align->dim == 2;
+  const bool pairwise = count(ids) == 2;  // records needn't tell their rows
   if (second) rows.second = BioseqOrderInSeqIdList(ids, second);
   if (rows.second == -1 && pairwise) rows.second = 1;
   if (first) rows.first = BioseqOrderInSeqIdList(ids, first);
@@ -382,6 +385,10 @@ RowPair SeqAlignBioseqsOrder(const SeqAlign* align, const Bioseq* first, const B
   if (rows.first == -1) {
     if (rows.second > 0) rows.first = 0;
     if (rows.second == 0 && pairwise) rows.first = 1;
+  }
+  // A sequence that is aligned with itself has both rows.
+  if (rows.first == 0 && rows.second == 0 && pairwise && BioseqMatch(second, ids->next)) {
+    rows.second = 1;
   }
   return rows;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <set>
 #include <vector>
 
 #include "align/alignment_access.h"
@@ -333,19 +334,18 @@ SeqLoc* SeqLocMixFromSeqAlign(const SeqAlign* align, const SeqId* id) {
 
 ValNode* SeqLocListOfBioseqsFromSeqAlign(const SeqAlign* aligns) {
   ListBuilder<ValNodeFree> locations;
-  auto is_known = [&](const SeqId* id) {
-    return std::ranges::any_of(each(locations.head()), [id](const ValNode& node) {
-      return SeqIdForSameBioseq(SeqLocId(record_of<SeqLoc>(&node)), id);
-    });
+  std::set<std::string> known;  // identifiers that were seen, and the best ones of sequences
+  const auto is_new = [&](const SeqId* id) {
+    return known.insert(single_id_text(*id, SEQID_TEXT_FASTA_LONG)).second;
   };
   for (const SeqAlign& align : each(aligns)) {
     if (align.segtype != SEGS_DENDIAG && align.segtype != SEGS_DENSEG) continue;
     for (const SeqId& id : each(SeqIdPtrFromSeqAlign(&align))) {
-      if (is_known(&id)) continue;
-      Bioseq* sequence = BioseqLockById(&id);
-      if (!sequence) continue;
-      locations.add(0, SeqLocIntNew(0, BioseqGetLen(sequence) - 1, STRAND_PLUS, &id));
-      BioseqUnlock(sequence);
+      if (!is_new(&id)) continue;
+      const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(&id));
+      const SeqId* best = sequence ? SeqIdFindBest(sequence->id, 0) : nullptr;
+      if (!best || (!SeqIdMatch(best, &id) && !is_new(best))) continue;
+      locations.add(0, SeqLocIntNew(0, BioseqGetLen(sequence.get()) - 1, STRAND_PLUS, &id));
     }
   }
   return locations.release();

@@ -13,6 +13,7 @@
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
 
@@ -97,7 +98,7 @@ SeqLoc* SeqEntryToSeqLoc(SeqEntry* entry, SequenceFilter filter) {
 
 ValNode* SAM_ExtractSips(SeqEntry* entry) {
   ListBuilder<ValNodeFree> nodes;
-  each_sequence(entry, [&](const Bioseq& sequence) { nodes.add(0, sequence.id); });
+  BioseqList(entry, &nodes, [](SeqEntry* one, void* list, int32_t, int16_t) { static_cast<ListBuilder<ValNodeFree>*>(list)->add(0, record_of<Bioseq>(one)->id); }, 0, 0);
   return nodes.release();
 }
 

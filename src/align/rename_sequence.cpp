@@ -7,6 +7,7 @@
 #include "objects/features/gene_rna_protein.h"
 #include "objects/graph.h"
 #include "objects/ids/seqid.h"
+#include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
@@ -46,6 +47,28 @@ void name_by_accession(SeqId** ids) {
   }
 }
 
+// A location may have parts on several sequences.
+void rename_parts(SeqLoc* location, const SeqId* old_ids, const SeqId* new_id) {
+  for (SeqLoc& part : parts_of(location)) {
+    const SeqId* id = SeqLocId(&part);
+    if (id && SeqIdIn(id, old_ids)) SeqLocReplaceID(&part, new_id);
+  }
+}
+
+// What the sequences of a record are put together from.
+void rename_segments(SeqEntry* entry, const SeqId* old_ids, const SeqId* new_id) {
+  walk_entry(
+      entry, [](BioseqSet&) {},
+      [=](Bioseq& sequence) {
+        for (SeqLoc& segment : each(sequence_segments(&sequence))) {
+          rename_parts(&segment, old_ids, new_id);
+        }
+        for (DeltaSeq& part : each(sequence_delta_parts(&sequence))) {
+          if (part.choice == DELTA_LOC) rename_parts(record_of<SeqLoc>(&part), old_ids, new_id);
+        }
+      });
+}
+
 }  // namespace
 
 void SeqIdReplaceID(SeqId** link, const SeqId* id) {
@@ -81,8 +104,7 @@ void SAM_ReplaceGI(SeqAlign* aligns) {
 void ReplaceSeqIdWithSeqIdInFeat(const SeqId* old_ids, const SeqId* new_id, SeqFeat* feature) {
   if (!old_ids || !new_id || !feature) return;
   const auto rename = [&](SeqLoc* location) {
-    const SeqId* id = location ? SeqLocId(location) : nullptr;
-    if (id && SeqIdIn(id, old_ids)) SeqLocReplaceID(location, new_id);
+    if (location) rename_parts(location, old_ids, new_id);
   };
   rename(feature->location);
   rename(feature->product);
@@ -112,13 +134,13 @@ void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* e
   }
   each_feature_in(
       entry, [&](SeqFeat& feature) { ReplaceSeqIdWithSeqIdInFeat(old.get(), new_id, &feature); });
+  rename_segments(entry, old.get(), new_id);
   struct Names {
     const SeqId *old, *now;
   } names{old.get(), new_id};
   VisitGraphsInSep(entry, &names, [](SeqGraph* graph, void* data) {
     const auto& names = *static_cast<const Names*>(data);
-    const SeqId* id = graph->loc ? SeqLocId(graph->loc) : nullptr;
-    if (id && SeqIdIn(id, names.old)) SeqLocReplaceID(graph->loc, names.now);
+    if (graph->loc) rename_parts(graph->loc, names.old, names.now);
   });
   if (!sequence) return;
   for (SeqId** link = &sequence->id; *link; link = &(*link)->next) {
@@ -132,9 +154,11 @@ void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* e
 Bioseq* BioseqReplaceID(Bioseq* sequence, const SeqId* new_id) {
   if (!sequence || !sequence->id || !new_id) return sequence;
   const Owned<SeqId, SeqIdSetFree> old(sequence->id);
-  each_feature_in(top_entry_of(sequence), [&](SeqFeat& feature) {
+  SeqEntry* top = top_entry_of(sequence);
+  each_feature_in(top, [&](SeqFeat& feature) {
     ReplaceSeqIdWithSeqIdInFeat(old.get(), new_id, &feature);
   });
+  rename_segments(top, old.get(), new_id);
   sequence->id = SeqIdDup(new_id);
   SeqMgrReplaceInBioseqIndex(sequence);
   return sequence;

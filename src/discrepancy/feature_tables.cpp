@@ -5,7 +5,6 @@
 #include "discrepancy/report.h"
 #include "discrepancy/walks.h"
 #include "flatfile/job.h"
-#include "seqaccess/features/placement.h"
 
 namespace quorl {
 namespace {
@@ -43,9 +42,9 @@ ObjectList ReplaceDiscrepancyItemWithFeatureTableStrings(ObjectList objects, boo
   std::unordered_map<Bioseq*, size_t> places;
   for (size_t i = 0; i < objects.size(); ++i) {
     if (objects[i].type != OBJ_SEQFEAT || !objects[i].object) continue;
-    const SeqFeat* feature = coding_region_of(static_cast<SeqFeat*>(objects[i].object));
+    SeqFeat* feature = coding_region_of(static_cast<SeqFeat*>(objects[i].object));
     features[i] = feature;
-    Bioseq* sequence = BioseqFindFromSeqLoc(feature->location);
+    Bioseq* sequence = sequence_of_object(OBJ_SEQFEAT, feature);
     if (!sequence) continue;
     const auto [place, is_new] = places.try_emplace(sequence, by_sequence.size());
     if (is_new) by_sequence.push_back({sequence, {}});

@@ -12,7 +12,6 @@
 #include "runtime/lists/heap_sort.h"
 #include "runtime/text/text.h"
 #include "runtime/text/text_scan.h"
-#include "seqaccess/features/placement.h"
 #include "seqaccess/locations/location_text.h"
 
 namespace quorl {
@@ -151,6 +150,7 @@ const char* GetLocusTagForFeature(const SeqFeat* feature) {
 
 std::string GetDiscrepancyItemText(const DiscrepancyObject& object, std::string_view file_name) {
   if (object.type == 0) return object.text;
+  const OwnRecord own(object);
   std::string text = own_text(object);
   std::string values;
   for (const FieldType& field : object.fields) {
@@ -184,7 +184,7 @@ std::string GetParentLabelForDiscrepancyItem(const DiscrepancyObject& object) {
       return GetParentLabelForDiscrepancyItem({index->parent_type, index->parent});
     }
     case OBJ_SEQFEAT:
-      return GetBioseqLabel(BioseqFindFromSeqLoc(static_cast<SeqFeat*>(object.object)->location));
+      return GetBioseqLabel(sequence_of_object(object.type, object.object));
     default:
       return {};
   }

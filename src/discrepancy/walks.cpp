@@ -8,7 +8,7 @@
 namespace quorl {
 
 void each_genome_feature(Entries entries, void* data, void (*visit)(SeqFeat*, void*)) {
-  for (SeqEntry* entry : entries) VisitGenProdSetFeatures(entry, data, visit);
+  each_entry(entries, [&](SeqEntry* entry) { VisitGenProdSetFeatures(entry, data, visit); });
 }
 
 std::optional<FeatureIndexContext> indexed(const SeqFeat* feature) {
@@ -88,12 +88,13 @@ std::string gene_name_key(const GeneRef* gene) {
 }
 
 Bioseq* product_sequence(const SeqFeat* feature) {
+  const EntityScope own(feature);
   return feature->product ? BioseqFindFromSeqLoc(feature->product) : nullptr;
 }
 
 SeqFeat* coding_region_of(SeqFeat* feature) {
   if (FindFeatDefType(feature) != FEATDEF_PROT) return feature;
-  Bioseq* protein = BioseqFindFromSeqLoc(feature->location);
+  Bioseq* protein = sequence_of_object(OBJ_SEQFEAT, feature);
   SeqFeat* coding_region = protein ? SeqMgrGetCDSgivenProduct(protein, nullptr) : nullptr;
   return coding_region ? coding_region : feature;
 }

@@ -16,7 +16,10 @@
 #include "objects/registry_hooks.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/registry.h"
 #include "record_utils/entries.h"
+#include "record_utils/fields/field_values.h"
 #include "record_utils/sources.h"
 #include "seqaccess/features/ranges.h"
 
@@ -27,14 +30,29 @@ inline DiscrepancyObject object_of(SeqDescr* descriptor) { return {OBJ_SEQDESC, 
 inline DiscrepancyObject object_of(Bioseq* sequence) { return {OBJ_BIOSEQ, sequence}; }
 inline DiscrepancyObject object_of(BioseqSet* set) { return {OBJ_BIOSEQSET, set}; }
 
+// For what is done to an object that was found before.
+class OwnRecord : public EntityScope {
+ public:
+  explicit OwnRecord(const DiscrepancyObject& object)
+      : EntityScope(GetEntityIdFromObject(object.type, object.object)) {}
+};
+
 // ---- Whole records: visit(Bioseq*), visit(BioseqSet*), visit(SeqFeat*), visit(SeqDescr*)
 
+// Meanwhile names mean the sequences of the entry's own record.
+template <class Visit>
+void each_entry(Entries entries, Visit visit) {
+  for (SeqEntry* entry : entries) {
+    const EntityScope own(entry);
+    visit(entry);
+  }
+}
 template <class Visit>
 void each_sequence(Entries entries, Visit visit) {
-  for (SeqEntry* entry : entries) {
+  each_entry(entries, [&](SeqEntry* entry) {
     walk_entry(
         entry, [](BioseqSet&) {}, [&](Bioseq& sequence) { visit(&sequence); });
-  }
+  });
 }
 template <class Visit>
 void each_nucleotide(Entries entries, Visit visit) {
@@ -44,16 +62,16 @@ void each_nucleotide(Entries entries, Visit visit) {
 }
 template <class Visit>
 void each_set(Entries entries, Visit visit) {
-  for (SeqEntry* entry : entries) {
+  each_entry(entries, [&](SeqEntry* entry) {
     walk_entry(
         entry, [&](BioseqSet& set) { visit(&set); }, [](Bioseq&) {});
-  }
+  });
 }
 template <class Visit>
 void each_feature(Entries entries, Visit visit) {
-  for (SeqEntry* entry : entries) {
+  each_entry(entries, [&](SeqEntry* entry) {
     each_feature_in(entry, [&](SeqFeat& feature) { visit(&feature); });
-  }
+  });
 }
 template <class Visit>
 void each_descriptor(Entries entries, uint8_t kind, Visit visit) {
@@ -62,7 +80,7 @@ void each_descriptor(Entries entries, uint8_t kind, Visit visit) {
       if (descriptor.choice == kind && descriptor.data.pointer_value) visit(&descriptor);
     }
   };
-  for (SeqEntry* entry : entries) walk_entry(entry, in, in);
+  each_entry(entries, [&](SeqEntry* entry) { walk_entry(entry, in, in); });
 }
 // But for those on the transcripts of a set of a genome and its products.
 void each_genome_feature(Entries entries, void* data, void (*visit)(SeqFeat*, void*));

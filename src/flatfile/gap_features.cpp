@@ -33,7 +33,9 @@ SeqFeat* gap_feature(const SeqId* id, int32_t from, int32_t to, const std::strin
   return feature.release();
 }
 
-SeqFeat* MakeGapFeatsBase(const Bioseq& sequence, bool joints) {
+}  // namespace
+
+SeqFeat* MakeGapFeats(const Bioseq& sequence, bool joints, int32_t from, int32_t to) {
   const SeqId* id = SeqIdFindBest(sequence.id, 0);
   if (!id) return nullptr;
   ListBuilder<SeqFeatFree, SeqFeat> features;
@@ -53,6 +55,11 @@ SeqFeat* MakeGapFeatsBase(const Bioseq& sequence, bool joints) {
     const bool is_unknown =
         literal.fuzz && literal.fuzz->choice == FUZZ_LIM && literal.fuzz->a == LIM_UNK;
     const std::string length_text = is_unknown ? "unknown" : std::to_string(length);
+    const bool is_shown = position <= to && position + length >= from;
+    if (!is_shown) {
+      position += length;
+      continue;
+    }
     if (is_gap && length > 0) {
       features.append(gap_feature(id, position, position + length - 1, length_text));
     } else if (is_gap && joints && sequence.length > 0) {
@@ -64,29 +71,6 @@ SeqFeat* MakeGapFeatsBase(const Bioseq& sequence, bool joints) {
     position += length;
   }
   return features.release();
-}
-
-}  // namespace
-
-ValNode* MakeGapFeats(SeqEntry* entry, bool joints) {
-  ListBuilder<ValNodeFree> holders;
-  walk_entry(
-      entry, [](const BioseqSet&) {},
-      [&](const Bioseq& sequence) {
-        SeqFeat* features = MakeGapFeatsBase(sequence, joints);
-        if (!features) return;
-        Bioseq* holder = BioseqNew();
-        holder->annot = SeqAnnotNew();
-        holder->annot->type = ANNOT_FTABLE;
-        holder->annot->data = features;
-        holders.add(0, holder);
-      });
-  return holders.release();
-}
-
-void free_gap_features(ValNode* holders) {
-  for (ValNode& node : each(holders)) BioseqFree(record_of<Bioseq>(&node));
-  ValNodeFree(holders);
 }
 
 }  // namespace quorl

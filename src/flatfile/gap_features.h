@@ -2,13 +2,14 @@
 // reports show them all the same.
 #pragma once
 
+#include <cstdint>
+
 #include "objects/forward.h"
 
 namespace quorl {
 
-// A list of sequence records that hold nothing but such features, one for each delta sequence of
-// the entry; null for none. `joints`: also for places where residues are not consecutive.
-ValNode* MakeGapFeats(SeqEntry* entry, bool joints);
-void free_gap_features(ValNode* holders);
+// Those of a delta sequence that lie between two positions, in order; null for none. `joints`: also
+// for places where residues are not consecutive. They belong to the caller.
+SeqFeat* MakeGapFeats(const Bioseq& sequence, bool joints, int32_t from, int32_t to);
 
 }  // namespace quorl

@@ -147,7 +147,7 @@ struct FFJob {
   bool exchange_as_insd = true;
 
   LockedSequences far_sequences;
-  ValNode* gap_holders = nullptr;
+  bool shows_gaps = false, shows_joints = false;  // gap_features.h
   ValNode* fetched_annotations = nullptr;
   ValNode* (*fetch_annotations)(int32_t kx_number, void* data) = nullptr;
   void (*release_annotations)(ValNode*, void*) = nullptr;
@@ -155,7 +155,7 @@ struct FFJob {
   bool reindex = true;
 
   bool has(ModeFlag flag) const { return mode_flags >> static_cast<int>(flag) & 1; }
-  void index_features() const;  // with the gaps and what was fetched
+  void index_features() const;  // with what was fetched
   void release_fetched(ValNode* annotations) const;
   bool wants_exchange() const { return exchange_record || exchange_stream; }
   bool is_strict() const { return mode == FLATMODE_RELEASE || mode == FLATMODE_SERVICE; }

@@ -3,8 +3,10 @@
 #include <array>
 #include <utility>
 
-#include "flatfile/gap_features.h"
 #include "flatfile/items.h"
+#include "objects/codec/unit.h"
+#include "runtime/asn/element_io.h"
+#include "runtime/asn/text_writer.h"
 #include "flatfile/job.h"
 #include "flatfile/record_kinds.h"
 #include "flatfile/text/links.h"
@@ -18,6 +20,8 @@
 #include "objmgr/entity_ids.h"
 #include "objmgr/entries.h"
 #include "runtime/asn/stream.h"
+#include "runtime/lists/value_node.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/seqloc.h"
@@ -212,12 +216,13 @@ void set_work(FFWork& work, const FFOptions& options, const RecordKinds& kinds, 
   }
 }
 
-// Gaps, and what the caller fetches, are indexed with the record's own features.
-void add_features(FFJob& job, const FFOptions& options, const RecordKinds& kinds, SeqEntry* top) {
+// What the caller fetches is indexed with the record's own features.
+void add_features(FFJob& job, const FFOptions& options, const RecordKinds& kinds) {
   const bool has_own_names = kinds.international || kinds.third_party_own || kinds.only_local ||
                              kinds.reference || kinds.swissprot || kinds.general;
   if (job.format != FLAT_TABLE && !(options.custom & FLATHIDE_GAPS) && has_own_names) {
-    job.gap_holders = MakeGapFeats(top, kinds.swissprot);
+    job.shows_gaps = true;
+    job.shows_joints = kinds.swissprot;
   }
   const FFExtra* extra = options.extra;
   const int32_t number = job.bioseq ? kx_number(job.bioseq->id) : 0;
@@ -230,7 +235,7 @@ void add_features(FFJob& job, const FFOptions& options, const RecordKinds& kinds
     job.fetched_annotations = job.fetch_annotations(number, job.fetch_data);
   }
   if (extra) job.reindex = extra->reindex;
-  if (job.gap_holders || job.fetched_annotations) SeqMgrClearFeatureIndexes(job.entity_id, nullptr);
+  if (job.fetched_annotations) SeqMgrClearFeatureIndexes(job.entity_id, nullptr);
   job.index_features();
 }
 
@@ -266,10 +271,11 @@ void write_frame(FFJob& job, const char* given, const char* usual, BlockType typ
 
 OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
                               const FFOptions& options, const FFOutput* output,
-                              AsnIo* file_stream) {
+                              AsnIo* file_stream, AsnType* file_type) {
   OwnedReport job(new FFJob);
   Shown shown;
   if (location) {
+    const EntityScope own(ObjMgrGetEntityIDForPointer(bioseq ? static_cast<void*>(bioseq) : set));
     shown = resolve(location);
     if (!shown.bioseq) return nullptr;
   } else {
@@ -293,6 +299,7 @@ OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* loca
     job->exchange_type = extra->exchange_type;
   }
   if (file_stream) job->exchange_stream = file_stream;
+  if (file_type) job->exchange_type = file_type;
   job->exchange_as_insd = !(options.flags & FLAT_OWN_EXCHANGE);
 
   const RecordKinds kinds = LookForGEDetc(top);
@@ -300,7 +307,7 @@ OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* loca
   if (job->mode == FLATMODE_RELEASE && kinds.lacks_version) return nullptr;
   const EntityInUse in_use(job->entity_id);
   const RememberedParts parts(job->entity_id);
-  add_features(*job, options, kinds, top);
+  add_features(*job, options, kinds);
   lock_far_sequences(*job, options.locks, top, location);
   job->multi_interval_genes = FindMultiIntervalGenes(top);
 
@@ -351,26 +358,26 @@ void close_exchange(AsnIo* stream) { AsnIoFree(stream, false); }
 }  // namespace
 
 void FFJob::index_features() const {
-  if (SeqMgrFeaturesAreIndexed(entity_id)) return;
-  ValNode* last = gap_holders;
-  while (last && last->next) last = last->next;
-  if (last) last->next = fetched_annotations;
-  SeqMgrIndexFeaturesEx(entity_id, nullptr, false, last ? gap_holders : fetched_annotations);
-  if (last) last->next = nullptr;
+  if (!fetched_annotations) {
+    const SeqEntry* top = GetTopSeqEntryForEntityID(entity_id);
+    if (top) index_features_once(top->data.pointer_value);
+  } else if (!SeqMgrFeaturesAreIndexed(entity_id)) {
+    SeqMgrIndexFeaturesEx(entity_id, nullptr, false, fetched_annotations);
+  }
 }
 
 void FFJob::release_fetched(ValNode* annotations) const {
   if (annotations && release_annotations) {
     release_annotations(annotations, fetch_data);
   } else {
-    free_gap_features(annotations);
+    for (ValNode& node : each(annotations)) BioseqFree(record_of<Bioseq>(&node));
+    ValNodeFree(annotations);
   }
 }
 
 FFJob::~FFJob() {
-  if (!gap_holders && !fetched_annotations) return;
+  if (!fetched_annotations) return;
   SeqMgrClearFeatureIndexes(entity_id, nullptr);
-  free_gap_features(gap_holders);
   release_fetched(fetched_annotations);
   if (reindex) SeqMgrIndexFeatures(entity_id, nullptr);
 }
@@ -382,7 +389,7 @@ FFJob* asn2vqbk_cleanup(FFJob* job) {
 
 OwnedReport asn2vqbk_setup(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
                            const FFOptions& options) {
-  return asn2vqbk_setup_ex(bioseq, set, location, options, nullptr, nullptr);
+  return asn2vqbk_setup_ex(bioseq, set, location, options, nullptr, nullptr, nullptr);
 }
 
 bool SeqEntryToVqbk(SeqEntry* entry, const SeqLoc* location, const FFOptions& options,
@@ -403,8 +410,18 @@ bool SeqEntryToVqbk(SeqEntry* entry, const SeqLoc* location, const FFOptions& op
   if ((!file && !output.callback && !has_stream) || (!entry && !location)) return false;
   Bioseq* bioseq = entry && entry->choice == ENTRY_SEQ ? record_of<Bioseq>(entry) : nullptr;
   BioseqSet* set = entry && entry->choice == ENTRY_SET ? record_of<BioseqSet>(entry) : nullptr;
+  // An XML document has one element at its top, so the pages of a set stand in a list.
+  AsnType* list = nullptr;
+  if (exchange && set && kind == FLAT_XML) {
+    const bool own = options.flags & FLAT_OWN_EXCHANGE;
+    Unit& unit = own ? vq_unit : insd_unit;
+    if (unit.load()) list = unit.type(own ? "VQSet" : "INSDSet");
+    if (!list || !AsnOpenStruct(exchange.get(), list, nullptr)) return false;
+  }
   const OwnedReport job =
-      asn2vqbk_setup_ex(bioseq, set, location, options, &output, exchange.get());
+      asn2vqbk_setup_ex(bioseq, set, location, options, &output, exchange.get(), list ? list->members : nullptr);
+  if (list && !AsnCloseStruct(exchange.get(), list, nullptr)) return false;
+  if (exchange) AsnPrintNewLine(exchange.get());
   if (!job) return false;
   const bool written = job->output.finish();
   return written && !(job->mode == FLATMODE_RELEASE && job->release_problem);

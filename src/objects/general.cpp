@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <ctime>
+#include <utility>
 
 #include "objects/codec/codec.h"
 #include "objects/label.h"
@@ -30,13 +31,18 @@ constexpr Unit& unit = general_unit;
 constexpr uint8_t kNoTime = 255;
 constexpr int kYearZero = 1900;
 
-// A year is stored in one byte, as the years since 1900.
+// A year is stored in one byte, as the years since 1900. One that doesn't fit waits here until the
+// rest of its date is read.
+thread_local int32_t odd_year = 0;
+
 class Year final : public Like<number<uint8_t>> {
  public:
   bool read(void* field, AsnIo* in, AsnType* type) const override {
     int32_t year = 0;
     if (!number<int32_t>.read(&year, in, type)) return false;
-    *static_cast<uint8_t*>(field) = static_cast<uint8_t>(year ? year - kYearZero : 0);
+    const bool fits = year == 0 || (year > kYearZero && year <= kYearZero + UINT8_MAX);
+    odd_year = fits ? 0 : year;
+    *static_cast<uint8_t*>(field) = static_cast<uint8_t>(fits && year ? year - kYearZero : 0);
     return true;
   }
   bool write(const void* field, AsnIo* out, AsnType* type) const override {
@@ -46,6 +52,30 @@ class Year final : public Like<number<uint8_t>> {
   }
 };
 constexpr Year year_since_1900;
+
+// "May 12, 1898; spring"
+std::string date_text(const Date& date, int year) {
+  std::string text;
+  if (date.month) {
+    text = std::string(date.month > 12 ? "inv" : x_ZORV_months()[date.month - 1]) + " ";
+  }
+  if (date.day) text += std::to_string(date.day) + ", ";
+  text += year ? std::to_string(year) : "????";
+  return date.str ? text + "; " + date.str : text;
+}
+
+// A date with such a year becomes a text.
+bool keep_odd_year(void* record) {
+  const int32_t year = std::exchange(odd_year, 0);
+  if (year == 0) return true;
+  auto* date = static_cast<Date*>(record);
+  const std::string text = date_text(*date, year);
+  Qel_MemFree(date->str);
+  DateClean(date);
+  date->kind = DATE_STR;
+  date->str = Qel_StringSave(text.c_str());
+  return true;
+}
 
 // Hours, minutes and seconds that no clock shows are left out.
 template <int limit>
@@ -60,10 +90,11 @@ constexpr TimeOfDay<limit> time_below;
 
 }  // namespace
 
-PART(date_std, Date, FIELD_AS(year, year_since_1900), FIELD(month), FIELD(day),
-     FIELD(str).called("season"), FIELD_AS(hour, time_below<24>).absent_as(kNoTime),
-     FIELD_AS(minute, time_below<60>).absent_as(kNoTime),
-     FIELD_AS(second, time_below<60>).absent_as(kNoTime))
+PART_WITH(date_std, Date, on_complete(keep_odd_year), FIELD_AS(year, year_since_1900), FIELD(month),
+          FIELD(day), FIELD(str).called("season"),
+          FIELD_AS(hour, time_below<24>).absent_as(kNoTime),
+          FIELD_AS(minute, time_below<60>).absent_as(kNoTime),
+          FIELD_AS(second, time_below<60>).absent_as(kNoTime))
 RECORD_WITH(Date, "Date", chosen_by(offsetof(Date, kind)), FIELD(str).chosen_as(DATE_STR),
             PLACED("std", date_std).chosen_as(DATE_STD))
 
@@ -162,13 +193,8 @@ bool DatePrint(const Date* date, char* buffer, size_t size) {
     Qel_StringNCpy_0(buffer, date->str, size);
     return true;
   }
-  std::string printed;
-  if (date->month)
-    printed = std::string(date->month > 12 ? "inv" : x_ZORV_months()[date->month - 1]) + " ";
-  if (date->day) printed += std::to_string(date->day) + ", ";
-  printed += date->year ? std::to_string(date->year + kYearZero) : "????";
-  if (date->str) printed += std::string("; ") + date->str;
-  Qel_StringNCpy_0(buffer, printed.c_str(), size);
+  const int year = date->year ? date->year + kYearZero : 0;
+  Qel_StringNCpy_0(buffer, date_text(*date, year).c_str(), size);
   return true;
 }
 

@@ -4,10 +4,12 @@
 #include <utility>
 
 #include "objects/entry.h"
+#include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
 #include "objects/ids/seqid_kinds.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
+#include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
@@ -17,7 +19,7 @@ namespace quorl {
 
 namespace {
 
-thread_local RecordRef scope_record;  // what the scope's entry wraps
+thread_local SearchLimits thread_limits;
 
 // The record that the thread is reading.
 thread_local int32_t levels_being_read = 0;
@@ -147,51 +149,62 @@ void finish_new(ObjMgr& manager, Registered* record) {
   if (complete) finish(manager, record);
 }
 
-bool is_inside(ObjMgr& manager, const Registered* record, const RecordRef& scope) {
-  while (record && record->dataptr != scope.data) {
+bool is_inside(ObjMgr& manager, const Registered* record, const SearchLimits& limits) {
+  Registered* holder = ObjMgrLookup(manager, limits.record);
+  if (limits.whole_entity) holder = manager.top_of(holder);
+  // Another thread may be freeing the record, so that its parents are gone.
+  while (record && record != holder) {
     record = record->parentptr ? ObjMgrLookup(manager, record->parentptr) : nullptr;
   }
   return record != nullptr;
 }
 
-void remember(ObjMgr& manager, Registered* sequence, const RecordRef& scope) {
+void remember(ObjMgr& manager, Registered* sequence, const SearchLimits& limits) {
   std::shift_right(std::begin(manager.recent), std::end(manager.recent), 1);
-  manager.recent[0] = {sequence, scope};
+  manager.recent[0] = {sequence, limits};
 }
 
 // The recent answers come first, and not only for their speed: they take an identifier with a
 // version for a sequence that has the same one without, which the index does not.
-Registered* find_recent(ObjMgr& manager, const SeqId* id, const RecordRef& scope) {
+Registered* find_recent(ObjMgr& manager, const SeqId* id, const SearchLimits& limits) {
   for (ObjMgr::Answer& answer : manager.recent) {
     if (!answer.sequence) return nullptr;
-    const bool in_scope = !scope.data || scope == answer.scope;
-    if (!in_scope || !SeqIdIn(id, static_cast<Bioseq*>(answer.sequence->dataptr)->id)) continue;
+    const bool fits = !limits.record.data || limits == answer.limits;
+    if (!fits || !SeqIdIn(id, static_cast<Bioseq*>(answer.sequence->dataptr)->id)) continue;
     std::rotate(manager.recent, &answer, &answer + 1);
-    manager.recent[0].scope = scope;
+    manager.recent[0].limits = limits;
     return manager.recent[0].sequence;
   }
   return nullptr;
 }
 
-Registered* find_in(ObjMgr& manager, const SeqId* id, const RecordRef& scope, bool use_recent) {
+Registered* find_in(ObjMgr& manager, const SeqId* id, const SearchLimits& limits, bool use_recent) {
   if (use_recent) {
-    if (Registered* sequence = find_recent(manager, id, scope)) return sequence;
+    if (Registered* sequence = find_recent(manager, id, limits)) return sequence;
   }
   index_waiting(manager);
   const auto found = manager.index.find(reversed_id_key(id));
   if (found == manager.index.end()) return nullptr;
   for (Registered* sequence : found->second) {
-    if (scope.data && !is_inside(manager, sequence, scope)) continue;
-    remember(manager, sequence, scope);
+    if (limits.record.data && !is_inside(manager, sequence, limits)) continue;
+    remember(manager, sequence, limits);
     return sequence;
   }
   return nullptr;
 }
 
-// The calling thread's scope; none when its entry has been freed.
-const RecordRef& current_scope(ObjMgr& manager) {
-  if (scope_record.data && !ObjMgrLookup(manager, scope_record)) scope_record = {};
-  return scope_record;
+// The calling thread's; none when the record has been freed.
+const SearchLimits& current_limits(ObjMgr& manager) {
+  if (thread_limits.record.data && !ObjMgrLookup(manager, thread_limits.record)) thread_limits = {};
+  return thread_limits;
+}
+
+void limit_to_entity(const ObjMgrData* top) {
+  if (top) thread_limits = {static_cast<const Registered*>(top), true};
+}
+void limit_to_entity_of(const void* data) {
+  const Hold manager;
+  limit_to_entity(manager->top_of(ObjMgrLookup(manager, data)));
 }
 
 Bioseq* find_loaded(const SeqId* id, bool use_recent) {
@@ -204,7 +217,7 @@ Bioseq* find_loaded(const SeqId* id, bool use_recent) {
 }  // namespace
 
 Registered* find_sequence(ObjMgr& manager, const SeqId* id, bool use_recent) {
-  return find_in(manager, id, current_scope(manager), use_recent);
+  return find_in(manager, id, current_limits(manager), use_recent);
 }
 
 Registered* find_anywhere(ObjMgr& manager, const SeqId* id, bool use_recent) {
@@ -342,14 +355,29 @@ SeqEntry* SeqEntrySetScope(SeqEntry* entry) {
   const Hold manager;
   SeqEntry* previous = SeqEntryGetScope();
   const Registered* record = entry ? ObjMgrLookup(manager, entry->data.pointer_value) : nullptr;
-  scope_record = record ? RecordRef(record) : RecordRef();
+  thread_limits = {record ? RecordRef(record) : RecordRef()};
   return previous;
 }
 
-SeqEntry* SeqEntryGetScope() {
-  if (!scope_record.data) return nullptr;
+SearchScope::SearchScope() : before_(thread_limits) {}
+SearchScope::SearchScope(SeqEntry* entry) : SearchScope() { SeqEntrySetScope(entry); }
+SearchScope::~SearchScope() { thread_limits = before_; }
+
+EntityScope::EntityScope(const ObjMgrData* top) { limit_to_entity(top); }
+EntityScope::EntityScope(uint16_t entity) {
   const Hold manager;
-  const Registered* record = ObjMgrLookup(manager, current_scope(manager));
+  limit_to_entity(ObjMgrFindByEntityID(manager, entity));
+}
+EntityScope::EntityScope(const SeqEntry* entry) {
+  if (entry) limit_to_entity_of(entry->data.pointer_value);
+}
+EntityScope::EntityScope(const Bioseq* sequence) { limit_to_entity_of(sequence); }
+EntityScope::EntityScope(const SeqFeat* feature) : EntityScope(feature->index.entity_id) {}
+
+SeqEntry* SeqEntryGetScope() {
+  if (!thread_limits.record.data) return nullptr;
+  const Hold manager;
+  const Registered* record = ObjMgrLookup(manager, current_limits(manager).record);
   return record ? static_cast<SeqEntry*>(record->choice) : nullptr;
 }
 

@@ -14,10 +14,9 @@
 #include <string>
 
 #include "objects/forward.h"
+#include "objmgr/registry.h"
 
 namespace quorl {
-
-struct ObjMgrData;
 
 // The loaded sequence that has the identifier, or null. BioseqFind also reloads a record that was
 // ditched to save memory.
@@ -40,16 +39,37 @@ bool SeqMgrProcessNonIndexedBioseq(bool force);  // indexes them now, even held 
 SeqEntry* SeqEntrySetScope(SeqEntry* entry);
 SeqEntry* SeqEntryGetScope();
 
+struct SearchLimits {
+  RecordRef record;           // none: sequences are found everywhere
+  bool whole_entity = false;  // all that the record belongs with, not only what it holds
+  bool operator==(const SearchLimits&) const = default;
+};
+
 // Limits the thread's searches for sequences to an entry, or to none, while it lives.
 class SearchScope {
  public:
-  explicit SearchScope(SeqEntry* entry) : before_(SeqEntrySetScope(entry)) {}
-  ~SearchScope() { SeqEntrySetScope(before_); }
+  explicit SearchScope(SeqEntry* entry);
+  ~SearchScope();
   SearchScope(const SearchScope&) = delete;
   SearchScope& operator=(const SearchScope&) = delete;
 
+ protected:
+  SearchScope();  // only restores what the caller had
+
  private:
-  SeqEntry* const before_;
+  const SearchLimits before_;
+};
+
+// Lets names mean the sequences of one entity while it lives, because others in memory may use the
+// same names, as submissions do. Whoever answers for a record, or for an item of one, begins with
+// this. Without an entity the caller's limits stay.
+class EntityScope : public SearchScope {
+ public:
+  explicit EntityScope(const ObjMgrData* top);
+  explicit EntityScope(uint16_t entity);
+  explicit EntityScope(const SeqEntry* entry);  // the one that holds it
+  explicit EntityScope(const Bioseq* sequence);
+  explicit EntityScope(const SeqFeat* feature);  // once items are numbered
 };
 
 // The key of an identifier: its short FASTA text without name and in capitals, read backwards. Two

@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/registry.h"
 #include "objmgr/types_procs.h"
@@ -38,14 +39,8 @@ struct Registered : ObjMgrData {
   std::thread::id builder;  // only this thread may look at it yet; none when it is finished
 };
 
-// Names a record across a time in which it may be deleted.
-struct RecordRef {
-  RecordRef() = default;
-  RecordRef(const Registered* record) : data(record->dataptr), number(record->number) {}
-  bool operator==(const RecordRef&) const = default;
-  const void* data = nullptr;
-  uint64_t number = 0;
-};
+inline RecordRef::RecordRef(const Registered* record)
+    : data(record->dataptr), number(record->number) {}
 
 struct ObjMgr {
   QelMutex mutex = nullptr;
@@ -83,7 +78,7 @@ struct ObjMgr {
   // bioseq_index.cpp
   struct Answer {
     Registered* sequence = nullptr;
-    RecordRef scope;
+    SearchLimits limits;
   };
   std::unordered_map<std::string, RecordList> index;        // the first to be found first
   std::unordered_map<std::thread::id, RecordList> waiting;  // not yet in the index, by builder

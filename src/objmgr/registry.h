@@ -15,6 +15,7 @@ namespace quorl {
 
 struct ObjMgr;  // the manager; its insides are nobody else's
 struct ObjMgrUserData;
+struct Registered;
 
 enum : uint8_t {
   TL_NOT_TEMP = 0,
@@ -46,6 +47,15 @@ struct ObjMgrData {
   void* extradata;
   void (*reapextra)(ObjMgrData*);  // the contents are about to go, the record stays
   void (*freeextra)(ObjMgrData*);
+};
+
+// Names a record across a time in which it may be deleted.
+struct RecordRef {
+  RecordRef() = default;
+  RecordRef(const Registered* record);
+  bool operator==(const RecordRef&) const = default;
+  const void* data = nullptr;
+  uint64_t number = 0;
 };
 
 // Take the lock for more than one call. The caller unlocks as often. Readers exclude each other,

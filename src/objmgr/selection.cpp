@@ -154,7 +154,8 @@ bool ObjMgrSelectFunc2(ObjMgr& manager, const SelStruct& item, Notices& notices)
   return false;
 }
 
-// Joins two selected regions of one item; false when there are none left to be joined.
+// Joins two selected regions of one item, so that all of both stays selected; false when there are
+// none left to be joined.
 bool CheckRedondantSelect(ObjMgr& manager, Notices& notices) {
   for (SelStruct& entry : each(manager.selection)) {
     if (!interval_of(entry)) continue;
@@ -162,11 +163,11 @@ bool CheckRedondantSelect(ObjMgr& manager, Notices& notices) {
       const bool same_item = later.entityID == entry.entityID && later.itemID == entry.itemID &&
                              later.itemtype == entry.itemtype;
       if (!same_item || !interval_of(later)) continue;
-      const auto [change, cuts] = ObjMgrRegionComp(entry.region, later.region, true);
+      const auto [change, is_inside] = ObjMgrRegionComp(entry.region, later.region, true);
       if (change == Change::kUnrelated) continue;
-      apply(change, interval_of(entry), interval_of(later));
+      if (!is_inside) apply(change, interval_of(entry), interval_of(later));
       remove(manager, &later);
-      notices.add(cuts ? OMMSG_DESELECT : OMMSG_SELECT, entry, nullptr);
+      notices.add(OMMSG_SELECT, entry, nullptr);
       return true;
     }
   }

@@ -12,6 +12,7 @@
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "seqaccess/features/index.h"
+#include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 
@@ -42,6 +43,7 @@ bool has_genome_with_products(SeqEntry* entry) {
 }  // namespace
 
 Bioseq* GetBioseqGivenSeqLoc(const SeqLoc* location, uint16_t entity) {
+  const EntityScope own(entity);
   const auto in_entity = [entity](Bioseq* sequence) {
     const bool fits = sequence && (entity == 0 || ObjMgrGetEntityIDForPointer(sequence) == entity);
     return fits ? sequence : nullptr;
@@ -51,6 +53,7 @@ Bioseq* GetBioseqGivenSeqLoc(const SeqLoc* location, uint16_t entity) {
     if (part.choice == SEQLOC_NULL) continue;
     Bioseq* sequence = in_entity(BioseqFind(SeqLocId(&part)));
     if (!sequence) return nullptr;
+    number_items(sequence);  // this also tells it its parents
     Bioseq* nucleotide =
         FindNucBioseq(GetBestTopParentForData(ObjMgrGetEntityIDForPointer(sequence), sequence));
     return nucleotide ? nucleotide : sequence;
@@ -69,6 +72,7 @@ bool IsmRNASequenceInGenProdSet(Bioseq* sequence) {
 
 int32_t VisitGenProdSetFeatures(SeqEntry* entry, void* data, void (*visit)(SeqFeat*, void*)) {
   if (!has_genome_with_products(entry)) return VisitFeaturesInSep(entry, data, visit);
+  const EntityScope own(entry);
   int32_t count = 0;
   each_feature_in(entry, [&](SeqFeat& feature) {
     const SeqId* id = SeqLocId(feature.location);

@@ -112,6 +112,7 @@ std::vector<SeqFeat*> genes_without_locus_tag(SeqEntry* entry, bool skip_direct_
     std::vector<SeqFeat*> without_tag;
     bool has_tags = false;
   } genes;
+  const EntityScope own(entry);
   VisitGenProdSetFeatures(entry, &genes, [](SeqFeat* feature, void* data) {
     const auto* gene =
         feature->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature->data) : nullptr;
@@ -136,6 +137,7 @@ std::vector<SeqFeat*> genes_without_locus_tag(SeqEntry* entry, bool skip_direct_
 }
 
 std::vector<SeqFeat*> short_introns(SeqEntry* entry) {
+  const EntityScope own(entry);
   std::vector<SeqFeat*> found;
   each_feature_in(entry, [&](SeqFeat& feature) {
     const uint8_t subtype = FindFeatDefType(&feature);

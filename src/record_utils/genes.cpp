@@ -2,6 +2,7 @@
 
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/text/text.h"
 #include "seqaccess/features/index.h"
 #include "seqaccess/features/placement.h"
@@ -15,6 +16,7 @@ const GeneRef* gene_of(const SeqFeat* feature) {
 
 SeqFeat* GetGeneForFeature(const SeqFeat* feature) {
   if (!feature) return nullptr;
+  const EntityScope own(feature);
   const GeneRef* named = SeqMgrGetGeneXref(feature);
   if (!named) return SeqMgrGetOverlappingGene(feature->location, nullptr);
   if (SeqMgrGeneIsSuppressed(named)) return nullptr;
@@ -37,7 +39,7 @@ bool IsPseudo(const SeqFeat* feature) {
     return gene && gene->pseudo;
   }
   if (const GeneRef* named = SeqMgrGetGeneXref(feature)) return named->pseudo;
-  return IsPseudo(SeqMgrGetOverlappingGene(feature->location, nullptr));
+  return IsPseudo(GetGeneForFeature(feature));
 }
 
 }  // namespace quorl

@@ -124,7 +124,7 @@ void ValidateShortIntrons(ValidStruct* state, SeqEntry* top) {
 }
 
 void TestDeletedOrReplacedECnumbers(ValidStruct* state) {
-  if (ec_numbers_are_loaded()) return;  // compared once, before their first use
+  if (!must_compare_ec_numbers()) return;
   const auto post = [&](const char* kind, const std::string& number, const char* fault) {
     ValidErr(state, SEV_WARNING, FeatError::EcNumberProblem, "%s EC number %s %s", kind,
              number.c_str(), fault);

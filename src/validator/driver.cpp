@@ -324,8 +324,9 @@ ObjectAtHand holder_of(const GatherItemContext& item) {
   return {};
 }
 
-// True when the entry has a sequence.
-bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, bool is_first) {
+// True when the entry has a sequence. `collection`: the set that holds it as one of many records.
+bool validate_entry(ValidStruct* state, SeqEntry* entry, SeqEntry* collection, const Tally& tally,
+                    bool is_first) {
   const uint16_t entity = ObjMgrGetEntityIDForChoice(entry);
   ValidStructClear(state);
   state->farFetchFailure = false;
@@ -354,8 +355,8 @@ bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, boo
     check_whole_record(state, tally, entry, record_of<Bioseq>(first));
   }
 
-  const EntityScope scope(ObjMgrGetData(entity));
-  ValidateGeneLocusTags(state, entry);
+  // Members of a collection are compared with each other, once.
+  if (!collection || is_first) ValidateGeneLocusTags(state, collection ? collection : entry);
   ValidateShortIntrons(state, entry);
   ItemPass(state).visit(entry);
   check_submitters(state, entity);
@@ -380,10 +381,9 @@ void look_for_scripts(ValidStruct* state, uint16_t entity) {
   });
 }
 
-void index_quietly(uint16_t entity) {
-  if (SeqMgrFeaturesAreIndexed(entity)) return;
+void index_quietly(const SeqEntry* entry) {
   const int16_t level = ErrSetMessageLevel(SEV_MAX);
-  SeqMgrIndexFeatures(entity, nullptr);
+  index_features_once(entry->data.pointer_value);
   ErrSetMessageLevel(level);
 }
 
@@ -392,8 +392,9 @@ void index_quietly(uint16_t entity) {
 bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
   if (!entry || !state) return false;
   const uint16_t entity = ObjMgrGetEntityIDForChoice(entry);
+  const EntityScope own(entity);
   state->useFeatureIndex = true;
-  index_quietly(entity);
+  index_quietly(entry);
 
   SeqEntry* first = entry;
   bool is_multiple = entry->next && submission_of(entity);
@@ -410,9 +411,10 @@ bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
   const RememberedParts parts(entity);
   set_spelling_state(state);
   int32_t sums[SEV_FATAL + 1] = {};
+  SeqEntry* const collection = first != entry ? entry : nullptr;
   bool is_first = true;
   for (SeqEntry* one = first; one; one = is_multiple ? one->next : nullptr) {
-    if (validate_entry(state, one, tally, is_first)) is_first = false;
+    if (validate_entry(state, one, collection, tally, is_first)) is_first = false;
     for (size_t i = 0; i < std::size(sums); ++i) sums[i] += state->errorCounts[i];
   }
   look_at(state, {});
@@ -425,6 +427,7 @@ bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
 bool Valid1GatherProc(GatherItemContext* item) {
   auto* state = static_cast<ValidStruct*>(item->user_data);
   if (!state) return true;
+  const EntityScope own(item->entity_id);
   if (!state->topEntry) AssignIDsInEntity(item->entity_id, 0, nullptr);
   const ObjectAtHand holder = holder_of(*item);
   const void* record = holder.currentBioseq;
@@ -436,7 +439,6 @@ bool Valid1GatherProc(GatherItemContext* item) {
     note_record_kind(state, top, &tally);
   }
   if (state->topEntry != top) enter(state, top);
-  const EntityScope scope(ObjMgrGetData(item->entity_id));
   const LookAt here(state, holder);
   set_spelling_state(state);
   ItemPass(state).check(item->this_type, item->this_item);

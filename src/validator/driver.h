@@ -1,4 +1,8 @@
 // Checks a whole record, as a strict curator would before it is published.
+//
+// Any number of threads may do so at the same time, each with a state of its own: on records that
+// call their sequences the same, and on one record as long as nobody changes it, as the option
+// `patchBadSequence` does.
 #pragma once
 
 #include "validator/state.h"

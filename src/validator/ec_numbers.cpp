@@ -1,6 +1,6 @@
 #include "validator/ec_numbers.h"
 
-#include <memory>
+#include <atomic>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -41,23 +41,25 @@ void add_ambiguous(const std::string& number, Numbers* numbers) {
   }
 }
 
-std::unique_ptr<Lists> g_lists;
-
-const Lists& lists() {
-  if (g_lists) return *g_lists;
-  g_lists = std::make_unique<Lists>();
-  g_lists->live = read_list("ecnum_specific.txt");
-  if (!g_lists->live.empty()) {
+Lists read_lists() {
+  Lists lists;
+  lists.live = read_list("ecnum_specific.txt");
+  if (!lists.live.empty()) {
     Numbers ambiguous = read_list("ecnum_ambiguous.txt");
     if (ambiguous.empty()) {
-      for (const std::string& number : g_lists->live) add_ambiguous(number, &ambiguous);
+      for (const std::string& number : lists.live) add_ambiguous(number, &ambiguous);
     }
-    g_lists->live.merge(ambiguous);
+    lists.live.merge(ambiguous);
   }
-  g_lists->deleted = read_list("ecnum_deleted.txt");
-  g_lists->replaced = read_list("ecnum_replaced.txt");
-  return *g_lists;
+  lists.deleted = read_list("ecnum_deleted.txt");
+  lists.replaced = read_list("ecnum_replaced.txt");
+  return lists;
 }
+
+SharedContents<Lists> shared_lists;
+std::atomic<bool> are_compared = false;
+
+const Lists& lists() { return shared_lists.get(read_lists); }
 
 // Words may come before the number, as in "EC 1.1.1.1".
 bool has_number(const Numbers& numbers, const std::string& text) {
@@ -106,7 +108,10 @@ bool ECnumberNotInList(const char* number) {
 }
 bool ECnumberWasDeleted(const char* number) { return has_number(lists().deleted, number); }
 bool ECnumberWasReplaced(const char* number) { return has_number(lists().replaced, number); }
-bool ec_numbers_are_loaded() { return g_lists != nullptr; }
-void forget_ec_numbers() { g_lists.reset(); }
+bool must_compare_ec_numbers() { return !shared_lists.is_made() && !are_compared.exchange(true); }
+void forget_ec_numbers() {
+  shared_lists.forget();
+  are_compared = false;
+}
 
 }  // namespace quorl

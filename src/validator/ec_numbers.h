@@ -11,7 +11,7 @@ bool LookForECnumberPattern(const char* text);  // is there one in it?
 bool ECnumberNotInList(const char* number);
 bool ECnumberWasDeleted(const char* number);
 bool ECnumberWasReplaced(const char* number);
-bool ec_numbers_are_loaded();
+bool must_compare_ec_numbers();  // with each other: true once, before their first use
 void forget_ec_numbers();
 
 }  // namespace quorl

@@ -158,7 +158,7 @@ bool is_far(const SeqLoc* location, std::unordered_set<const Bioseq*>* visited) 
     if (part.choice == SEQLOC_NULL) continue;
     const SeqId* id = SeqLocId(&part);
     if (!id) continue;
-    const Bioseq* sequence = BioseqFind(id);
+    const Bioseq* sequence = find_own_first(id);
     if (!sequence) return true;
     if (!visited->insert(sequence).second) continue;
     if (sequence->repr == REPR_SEG) {
@@ -249,7 +249,6 @@ void ValidateAnticodon(ValidStruct* state, const SeqLoc* anticodon) {
 }
 
 bool LocationIsFar(const SeqLoc* location) {
-  const SearchScope everywhere(nullptr);
   std::unordered_set<const Bioseq*> visited;
   return is_far(location, &visited);
 }

@@ -4,6 +4,7 @@
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/registry_hooks.h"
+#include "objmgr/bioseq_index.h"
 #include "seqaccess/features/index.h"
 #include "seqaccess/features/ranges.h"
 
@@ -26,6 +27,12 @@ BioSource* source_descriptor_of(Bioseq* sequence) {
   return first_record<BioSource>(sequence, DESCR_SOURCE);
 }
 const char* title_of(Bioseq* sequence) { return first_record<char>(sequence, DESCR_TITLE); }
+
+Bioseq* find_own_first(const SeqId* id) {
+  if (Bioseq* own = BioseqFind(id)) return own;
+  const SearchScope everywhere(nullptr);
+  return BioseqFind(id);
+}
 
 const SeqId* find_id(const Bioseq* sequence, uint8_t choice) {
   for (const SeqId* id = sequence ? sequence->id : nullptr; id; id = id->next) {

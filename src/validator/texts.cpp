@@ -72,7 +72,7 @@ void LookForEtAl(ValidStruct* state, const Pubdesc* publication) {
   }
 }
 
-ValidStruct* g_spelling_state = nullptr;
+thread_local ValidStruct* spelling_state = nullptr;
 
 }  // namespace
 
@@ -102,12 +102,12 @@ void SpellCheckSeqFeat(ValidStruct* state, const SeqFeat* feature) {
 }
 
 void SpellCallBack(char* word) {
-  const bool is_warning = g_spelling_state && g_spelling_state->spellingAsWarning;
-  ValidErr(g_spelling_state, is_warning ? SEV_WARNING : SEV_ERROR, GenericError::Spell, "[ %s ]",
+  const bool is_warning = spelling_state && spelling_state->spellingAsWarning;
+  ValidErr(spelling_state, is_warning ? SEV_WARNING : SEV_ERROR, GenericError::Spell, "[ %s ]",
            word ? word : "");
 }
 
-void set_spelling_state(ValidStruct* state) { g_spelling_state = state; }
+void set_spelling_state(ValidStruct* state) { spelling_state = state; }
 
 bool PatchBadSequence(Bioseq* sequence) {
   if (!sequence || (sequence->repr != REPR_RAW && sequence->repr != REPR_CONST)) return false;

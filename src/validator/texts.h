@@ -10,9 +10,9 @@ namespace quorl {
 
 void SpellCheckSeqDescr(ValidStruct* state, const SeqDescr* descriptor);
 void SpellCheckSeqFeat(ValidStruct* state, const SeqFeat* feature);
-// A callback for spellers: posts a word on the validation that is running.
+// A callback for spellers: posts a word on the validation that the thread is running.
 void SpellCallBack(char* word);
-void set_spelling_state(ValidStruct* state);  // null when it ends
+void set_spelling_state(ValidStruct* state);  // the thread's; null when it ends
 
 // Unknown residues take the place of invalid ones. True when the data was made anew.
 bool PatchBadSequence(Bioseq* sequence);

@@ -54,4 +54,11 @@ inline std::string with_change(std::string text, const std::string& from, const 
   return at == text.npos ? "no such text: " + from : text.replace(at, from.size(), to);
 }
 
+// Other letters, another gene and protein, but the same names of sequences.
+inline std::string namesake_record() {
+  std::string text = with_change(one_gene_record(), "GCTGCT", "GGTGCT");
+  text = with_change(text, "\"abc\", locus-tag \"FL_0001\"", "\"xyz\", locus-tag \"XX1\"");
+  return with_change(text, "felicin", "another");
+}
+
 }  // namespace quorl

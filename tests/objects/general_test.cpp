@@ -24,6 +24,22 @@ TEST_F(General, DatesTakeTheYearsThatFitInAByte) {
   EXPECT_FALSE(DateWrite(d.get(), 0, 0, 0, nullptr));
 }
 
+TEST_F(General, YearsThatNoStandardDateHoldsStayAsText) {
+  const std::pair<const char*, const char*> rows[] = {
+      {"year 1898 , month 3 , day 12 , season \"spring\" , hour 5", "str \"Mar 12, 1898; spring\""},
+      {"year 1900", "str \"1900\""},
+      {"year 1901", "std { year 1901 }"},
+      {"year 2155", "std { year 2155 }"},
+      {"year 2156", "str \"2156\""},
+      {"year 0", "std { year 0 }"},
+  };
+  for (const auto& [members, expected] : rows) {
+    const Parsed<Date, DateFree> date(DateAsnRead, "Date ::= std { " + std::string(members) + " }");
+    ASSERT_TRUE(date) << members;
+    EXPECT_EQ(text_of(date.get(), DateAsnWrite), "Date ::= " + std::string(expected));
+  }
+}
+
 TEST_F(General, DatesPrintWhatTheyKnow) {
   const auto printed = [](const DateOwner& d, size_t size = 100) {
     std::string buffer(size, '~');

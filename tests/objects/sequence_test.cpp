@@ -68,6 +68,13 @@ TEST_F(Sequences, AnEmptyDeltaExtensionIsRefused) {
   EXPECT_EQ(messages(), "Empty SET OF Delta-seq.  line 1\n");
 }
 
+TEST_F(Sequences, EmptyDescriptorsAreRefusedWithAWord) {
+  EXPECT_FALSE(Sequence(BioseqAsnRead,
+                        "Bioseq ::= { id { local str \"a\" } , descr { } , "
+                        "inst { repr virtual , mol dna , length 5 } }"));
+  EXPECT_EQ(messages(), "descr is an empty list. line 1\n");
+}
+
 // It could not be read again.
 TEST_F(Sequences, AnExtensionThatEditsHaveEmptiedIsNotWritten) {
   Sequence bsp(BioseqAsnRead,

@@ -100,6 +100,7 @@ TEST_F(Selection, RegionsOfAnItemGrowTogether) {
       {{{10, 20}, {5, 30}}, STRAND_PLUS, "1[5,30] "},    // covering
       {{{10, 20}, {22, 30}}, STRAND_PLUS, "1[10,20] 1[22,30] "},
       {{{10, 20}, {22, 30}, {21, 21}}, STRAND_PLUS, "1[10,30] "},  // closing the gap
+      {{{10, 20}, {30, 40}, {15, 50}}, STRAND_PLUS, "1[10,50] "},  // covering another one, too
       {{{10, 30}, {10, 15}}, STRAND_PLUS, "1[10,15] "},            // drawing back
       {{{10, 30}, {15, 20}}, STRAND_PLUS, "1[10,20] "},            //
       {{{10, 30}, {15, 20}}, STRAND_MINUS, "1[15,30] "},

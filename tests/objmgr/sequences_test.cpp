@@ -14,6 +14,7 @@
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/bioseq_context.h"
 #include "tests/objmgr/numbered_source.h"
+#include "tests/seqaccess/submission.h"
 
 namespace quorl {
 namespace {
@@ -81,6 +82,21 @@ TEST(SequenceIndex, AScopeLimitsTheSearchesOfItsThreadWhileItsEntryLives) {
   second.reset();
   EXPECT_EQ(SeqEntryGetScope(), nullptr);
   EXPECT_EQ(find("lcl|twice"), sequence_of(first));
+}
+
+TEST(SequenceIndex, ASubmissionIsAScopeToo) {
+  const auto submitted = [](OwnedEntry entry) { return submission_of({entry.release()}); };
+  OwnedEntry first = make_sequence("lcl|twice", "A"), second = make_sequence("lcl|twice", "C");
+  const Bioseq *one = sequence_of(first), *other = sequence_of(second);
+  const OwnedSubmission earlier = submitted(std::move(first)), later = submitted(std::move(second));
+  const EntityScope own(other);
+  {
+    const SearchScope everywhere(nullptr);
+    EXPECT_EQ(BioseqFindSpecial(parse_id("lcl|twice").get()), one);
+  }
+  EXPECT_EQ(find("lcl|twice"), other);
+  const EntityScope none(uint16_t{0});
+  EXPECT_EQ(find("lcl|twice"), other) << "the caller's stays";
 }
 
 TEST(SequenceIndex, KeysAreReversedCapitalsWithoutTheName) {

@@ -12,6 +12,7 @@ TEST(CodingProducts, AProteinIsMadeAndJoinsTheRecord) {
   const OwnedEntry entry = make_sequence("lcl|dna", "CCATGGCTAAATTTTAACC");
   SeqFeat* region = AnnotatedRecord::add(sequence_of(entry), SEQFEAT_CDREGION, CdRegionNew(),
                                          interval("lcl|dna", 2, 16));
+  const EntityScope own(entry.get());
   ASSERT_TRUE(LoadProteinForCdRegion(region, nullptr));
   ASSERT_EQ(entry->choice, ENTRY_SET);
   const auto* set = record_of<BioseqSet>(entry.get());
@@ -19,7 +20,7 @@ TEST(CodingProducts, AProteinIsMadeAndJoinsTheRecord) {
   const auto* protein = record_of<Bioseq>(set->seq_set->next);
   const auto* residues = static_cast<const ByteStore*>(protein->seq_data);
   EXPECT_EQ(std::string(residues->content.begin(), residues->content.end()), "MAKF");
-  EXPECT_TRUE(SeqIdIn(SeqLocId(region->product), protein->id));
+  EXPECT_EQ(BioseqFind(SeqLocId(region->product)), protein) << "in the record, as it is now";
   EXPECT_EQ(seqid_text(protein->id, SEQID_TEXT_FASTA_SHORT), "lcl|dna_2");
   EXPECT_FALSE(LoadProteinForCdRegion(region, nullptr));  // it has one now
 
@@ -30,6 +31,7 @@ TEST(CodingProducts, AProteinIsMadeAndJoinsTheRecord) {
   EXPECT_EQ(set->seq_set->next->next->next, nullptr);
 
   // Where the next name is taken, a number counts on.
+  const SearchScope everywhere(nullptr);
   const OwnedEntry taken = make_sequence("lcl|dna_3", "A"),
                    other = make_sequence("lcl|temp_4", "A");
   const Owned<SeqId, SeqIdFree> id(MakeNewProteinId(region->location, nullptr));

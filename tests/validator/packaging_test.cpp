@@ -1,5 +1,6 @@
 // Records of several sequences that belong together: the parts of a segmented one, a genome with
 // its transcripts and proteins, exons. Each row changes one thing of a clean record.
+#include "tests/record_utils/small_records.h"
 #include "tests/seqaccess/submission.h"
 #include "tests/validator/clean_record.h"
 #include "tests/validator/findings.h"
@@ -470,6 +471,26 @@ data entrys { )" + entry +
             no_country + no_country);
   // For each sequence, and for the submission.
   EXPECT_EQ(all_findings("country \"USA\"", entry), no_state + no_state + no_state + no_country);
+}
+
+TEST(Collections, CompareTheNamesOfGenesAcrossMembers) {
+  const auto member = [](const std::string& id, const std::string& gene) {
+    return sequence_text(id, "dna", 900, "molinfo { biomol genomic, tech wgs }",
+                         ", annot { { data ftable { { data gene { " + gene +
+                             " }, location int { from 0, to 89, id local str \"" + id +
+                             "\" } } } } }");
+  };
+  const std::string named = member("a", "locus \"abc\", locus-tag \"T_1\""),
+                    unnamed = member("b", "locus \"xyz\"");
+  const std::string wanted = "2 MissingGeneLocusTag: Missing gene locus tag\n";
+  for (const std::string& members : {named + ", " + unnamed, unnamed + ", " + named}) {
+    const TextRecord record("set { class kx, seq-set { " + members + " } }");
+    const OwnedState state(ValidStructNew());
+    const std::string lines = findings(state.get(), record.entry());
+    const size_t first = lines.find(wanted);
+    EXPECT_NE(first, lines.npos) << lines;
+    EXPECT_EQ(lines.find(wanted, first + 1), lines.npos) << "once";
+  }
 }
 
 }  // namespace

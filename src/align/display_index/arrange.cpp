@@ -134,7 +134,7 @@ void arrange_in_order(SeqAlign* parent) {
 
 bool AlnMgrMakeFakeMultipleEx(SeqAlign* parent, bool force) {
   AMAlignIndex* index = parent_index(parent);
-  if (!index || !parent->segs) return false;
+  if (!index || index->arrangement == Arrangement::kNeat || !parent->segs) return false;
   if (AlnMgrCheckOrdered(parent)) {
     arrange_in_order(parent);
     return true;

@@ -62,7 +62,9 @@ Span range_of(const AMAlignIndex& index, const ChildRow& slot) {
 }
 
 Span range_beside(const AMAlignIndex& index, const RowSource& row, int32_t segment, int step) {
-  for (int32_t at = segment + step; at >= 0 && at < int32_t(row.slots.size()); at += step) {
+  const Span filled = row.filled.common({0, int32_t(row.slots.size()) - 1});
+  int32_t at = step < 0 ? std::min(segment - 1, filled.to) : std::max(segment + 1, filled.from);
+  for (; filled.holds(at); at += step) {
     const Span range = range_of(index, row.slots[at]);
     if (!range.empty()) return range;
   }

@@ -182,7 +182,9 @@ void make_rows(AMAlignIndex* index, const std::vector<Piece>& pieces) {
         lowest < segment && have_same_rows(piece) && first + sources.size() <= rows.size();
     lowest = std::min(lowest, segment);
     for (size_t i = 0; goes_on && i < sources.size(); ++i) {
-      goes_on = can_take(*index, rows[first + i], sources[i], segment);
+      const RowSource& row = rows[first + i];
+      goes_on = SeqIdMatch(row.sip.get(), child_id(child, sources[i].row)) &&
+                can_take(*index, row, sources[i], segment);
     }
     if (!goes_on) {
       first = rows.size();

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <vector>
 
@@ -64,6 +65,8 @@ struct RowSource {
   };
   std::vector<Place> places = {};
   Span range = {};  // of all its residues
+  // Slots outside of it have no child.
+  Span filled = {0, std::numeric_limits<int32_t>::max()};
 };
 
 // A sequence with the children that have it, by position.

@@ -101,13 +101,15 @@ bool can_take(const AMAlignIndex& index, const RowSource& row, const ChildRow& p
 
 void take(const AMAlignIndex& index, const ChildRow& piece, int32_t segment, RowSource* row) {
   row->slots[segment] = piece;
+  row->filled.extend({segment, segment});
   if (!range_of(index, piece).empty()) row->strand = strand_of(index, piece);
 }
 
 RowSource new_row_for(const AMAlignIndex& index, const ChildRow& piece) {
   return {.sip = OwnedSeqId(SeqIdDup(child_id(index.saps[piece.child], piece.row))),
           .strand = strand_of(index, piece),
-          .slots = std::vector<ChildRow>(index.lens.size())};
+          .slots = std::vector<ChildRow>(index.lens.size()),
+          .filled = {}};
 }
 
 bool AlnMgrMakeSegmentedMasterSlave(SeqAlign* parent) {

@@ -62,45 +62,57 @@ void add_end(SegmentTable* table, const Span (&gains)[2], bool at_front) {
   }
 }
 
-// The first position of a row in the direction of the alignment, and the last one.
-struct Ends {
-  int32_t start, stop;
-};
-Ends ends_of(const SegmentTable& table, int row) {
-  const Span range = table.range(row);
-  return table.is_minus(row) ? Ends{range.to, range.from} : Ends{range.from, range.to};
-}
+// A pairwise alignment that knows where its rows begin and end in its own direction.
+struct Piece {
+  explicit Piece(SegmentTable segments) : table(std::move(segments)) {
+    for (int row : {0, 1}) {
+      const Span range = table.range(row);
+      is_complete &= !range.empty();
+      minus[row] = table.is_minus(row);
+      start[row] = minus[row] ? range.to : range.from;
+      stop[row] = minus[row] ? range.from : range.to;
+    }
+  }
+  // How far it is from the end of this row to the beginning of the next one's; 1 for neighbours.
+  int32_t distance_to(const Piece& next, int row) const {
+    return minus[row] ? stop[row] - next.start[row] : next.start[row] - stop[row];
+  }
 
-// Appends an alignment that touches the end of the table in one row, or has its last two columns,
-// too. False when it doesn't, or the other row would have to go back.
-bool append_touching(SegmentTable* table, SegmentTable next) {
+  SegmentTable table;
+  bool is_complete = true;  // residues in both rows
+  bool minus[2];
+  int32_t start[2], stop[2];
+};
+
+// Joins a piece to one end of the target that it touches in one row, or has the last two columns
+// of, too: these it loses. False when it doesn't, or the other row would have to go back.
+bool join_touching(Piece* target, const Piece& piece, bool behind) {
+  if (!target->is_complete || !piece.is_complete || target->minus[0] != piece.minus[0] ||
+      target->minus[1] != piece.minus[1]) {
+    return false;
+  }
+  const auto distance = [&](const Piece& own, int row) {
+    return behind ? target->distance_to(own, row) : own.distance_to(*target, row);
+  };
   for (int row : {0, 1}) {
+    const int32_t shared = 1 - distance(piece, row);  // columns
+    if (shared < 0 || shared > 2 || shared >= piece.table.columns()) continue;
+    SegmentTable left = piece.table;
+    const int32_t last = left.columns() - 1;
+    left.keep(behind ? shared : 0, behind ? last : last - shared);
+    const Piece rest(std::move(left));
     const int other = 1 - row;
-    if (table->is_minus(row) != next.is_minus(row) ||
-        table->is_minus(other) != next.is_minus(other)) {
-      return false;
-    }
-    const auto distance = [&](int which) {
-      const int32_t step = ends_of(next, which).start - ends_of(*table, which).stop;
-      return table->is_minus(which) ? -step : step;
-    };
-    if (table->range(row).empty() || next.range(row).empty() || table->range(other).empty() ||
-        next.range(other).empty()) {
-      return false;
-    }
-    const int32_t shared = 1 - distance(row);  // columns
-    if (shared < 0 || shared > 2) continue;
-    next.keep(shared, next.columns() - 1);
-    if (next.range(other).empty()) return false;
-    const int32_t between = distance(other) - 1;
-    if (between < 0) return false;
+    const int32_t between = distance(rest, other) - 1;
+    if (!rest.is_complete || between < 0) continue;
+    const Piece &first = behind ? *target : rest, &second = behind ? rest : *target;
+    SegmentTable joined = first.table;
     if (between > 1) {  // a single residue stays unaligned
-      Cells cells = gaps_of(*table);
-      const int32_t stop = ends_of(*table, other).stop;
-      cells[other].start = table->is_minus(other) ? stop - between : stop + 1;
-      table->append(between, cells);
+      Cells cells = gaps_of(joined);
+      cells[other].start = first.minus[other] ? first.stop[other] - between : first.stop[other] + 1;
+      joined.append(between, cells);
     }
-    table->append(next);
+    joined.append(second.table);
+    *target = Piece(std::move(joined));
     return true;
   }
   return false;
@@ -227,26 +239,27 @@ SeqAnnot* SeqAnnotMerge(SeqAnnot* first, SeqAnnot* second, bool first_leads) {
 SeqAlign* SeqAlignExtend(SeqAlign* target, const SeqAlign* aligns) {
   const DenseSeg* dense = editable_segments(target);
   if (!dense) return target;
-  SegmentTable table(*dense);
-  if (table.rows() != 2) return target;
-  std::vector<SegmentTable> waiting;
+  if (SegmentTable(*dense).rows() != 2) return target;
+  Piece joined{SegmentTable(*dense)};
+  std::vector<Piece> waiting;
   for (const SeqAlign& align : each(aligns)) {
     const DenseSeg* other = editable_segments(&align);
-    if (&align != target && other && SegmentTable(*other).rows() == 2) waiting.emplace_back(*other);
+    if (&align == target || !other) continue;
+    SegmentTable table(*other);
+    if (table.rows() != 2) continue;
+    if (table.is_minus(0) != joined.minus[0]) table.reverse();
+    waiting.emplace_back(std::move(table));
   }
   // After each join the others may touch the new ends.
   for (size_t i = 0; i < waiting.size();) {
-    if (!append_touching(&table, waiting[i])) {
-      if (!append_touching(&waiting[i], table)) {
-        ++i;
-        continue;
-      }
-      table = std::move(waiting[i]);
+    if (!join_touching(&joined, waiting[i], true) && !join_touching(&joined, waiting[i], false)) {
+      ++i;
+      continue;
     }
     waiting.erase(waiting.begin() + ptrdiff_t(i));
     i = 0;
   }
-  table.store(target);
+  joined.table.store(target);
   return target;
 }
 

@@ -30,13 +30,13 @@ class DiagonalChain {
     for (const DenseDiag& diagonal : each(first)) {
       if (rows_of(diagonal.dim) != 2 || !has_possible_range(diagonal)) continue;
       Diagonal own{{}, diagonal.len};
-      bool same_strands = true;
+      int turned = 0;  // rows that it reads from their other end
       for (int row : {0, 1}) {
         const AlignPiece piece = diagonal_piece(diagonal, row);
-        same_strands &= is_minus_strand(piece.strand) == is_minus(row);
+        turned += is_minus_strand(piece.strand) != is_minus(row);
         own.starts[row] = is_minus(row) ? -piece.stop : piece.start;
       }
-      if (same_strands) diagonals_.push_back(own);
+      if (turned != 1) diagonals_.push_back(own);
     }
     const auto start = [](const Diagonal& d) { return d.starts[0]; };
     std::ranges::stable_sort(diagonals_, {}, start);
@@ -206,7 +206,7 @@ SeqAlign* SeqLocToFastaSeqAlign(const ValNode* locations) {
     ends.insert(SeqLocLen(location));
     ids.append(SeqIdDup(SeqLocId(location)));
   }
-  if (rows.empty()) return nullptr;
+  if (rows.empty() || rows.size() > INT16_MAX) return nullptr;  // records can't have more
   SegmentTable table(int(rows.size()));
   int32_t column = 0;
   for (const int32_t end : ends) {

@@ -26,6 +26,18 @@ DenseSeg* dense_of(const SeqAlign& align) {
   return align.segtype == SEGS_DENSEG ? static_cast<DenseSeg*>(align.segs) : nullptr;
 }
 
+// The member that is or holds an entry; null for none.
+SeqEntry* member_with(SeqEntry* members, const SeqEntry* entry) {
+  for (SeqEntry& member : each(members)) {
+    if (&member == entry) return &member;
+    if (member.choice == ENTRY_SET && member.data.pointer_value &&
+        member_with(record_of<BioseqSet>(&member)->seq_set, entry)) {
+      return &member;
+    }
+  }
+  return nullptr;
+}
+
 // Every sequence gets alignments of its own.
 bool replace_in_sequences(SeqEntry* members, SeqAlign* aligns) {
   bool replaced = false;
@@ -96,7 +108,9 @@ bool ReplaceSeqAlignInSeqEntry(uint16_t entity, uint32_t item, SeqAlign* aligns)
   // The sets around a record of a database say nothing of their own.
   while (entry && entry->choice == ENTRY_SET && entry->data.pointer_value &&
          record_of<BioseqSet>(entry)->class_ == SETCLASS_MARDECK) {
-    entry = record_of<BioseqSet>(entry)->seq_set;
+    SeqEntry* members = record_of<BioseqSet>(entry)->seq_set;
+    SeqEntry* own = member_with(members, parent);
+    entry = own ? own : members;
   }
   if (!entry || !entry->data.pointer_value) return false;
   if (entry->choice == ENTRY_SEQ) {

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "align/edit/insert_delete.h"
 #include "align/edit/insert_letters.h"
@@ -116,6 +117,9 @@ void ConvertNsToGaps(Bioseq* sequence, const std::optional<GapRuns>& runs) {
   if (!sequence || sequence->repr != REPR_RAW || sequence->mol == MOL_AA) return;
   const std::string letters = GetSequenceByBsp(sequence);
   const RunLengths lengths(runs);
+  // The pieces get the residues: with each gap only what lies on the sequence has to move.
+  auto* residues = static_cast<ByteStore*>(std::exchange(sequence->seq_data, nullptr));
+  sequence->repr = REPR_VIRTUAL;
   DeltaBuilder pieces;
   size_t done = 0;  // letters that are in the pieces
   for (size_t start = 0; (start = letters.find('N', start)) != letters.npos;) {
@@ -130,11 +134,14 @@ void ConvertNsToGaps(Bioseq* sequence, const std::optional<GapRuns>& runs) {
     }
     start = end;
   }
-  if (done == 0) return;
+  if (done == 0) {
+    sequence->seq_data = residues;
+    sequence->repr = REPR_RAW;
+    return;
+  }
   pieces.AddSeqLitData(std::string_view(letters).substr(done));
 
-  Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
-  sequence->seq_data = nullptr;
+  Qel_BSFree(residues);
   sequence->seq_data_type = 0;
   sequence->repr = REPR_DELTA;
   sequence->seq_ext_type = SEQEXT_DELTA;

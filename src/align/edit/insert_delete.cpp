@@ -19,6 +19,10 @@ template <class Edit>
 SeqAlign* edit_rows(const SeqLoc* location, SeqAlign* aligns, Edit edit) {
   const SeqId* sequence = location ? SeqLocId(location) : nullptr;
   for (SeqAlign& align : each(aligns)) {
+    if (align.segtype == SEGS_DISC) {
+      align.saip = SeqAlignIndexFree(align.saip);
+      edit_rows(location, static_cast<SeqAlign*>(align.segs), edit);
+    }
     DenseSeg* dense = sequence ? editable_segments(&align) : nullptr;
     if (!dense) continue;
     SegmentTable table(*dense);

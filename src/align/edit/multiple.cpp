@@ -191,7 +191,8 @@ SeqAnnot* refuse(const char* text) {
 }
 
 bool is_pair_or_diagonal(const SeqAlign& align) {
-  return align.segtype == SEGS_DENDIAG || align.dim == 2;
+  return align.segtype == SEGS_DENDIAG ||
+         std::ranges::distance(each(SeqIdPtrFromSeqAlign(&align))) == 2;
 }
 // In another row than the first?
 bool has_partner(const SeqAlign& align, const SeqId* id) {
@@ -295,6 +296,7 @@ SeqAnnot* LocalAlignToSeqAnnotDimn(const std::vector<std::string>& rows, const S
   if (std::ranges::any_of(rows, [&](const auto& row) { return row.size() != length; })) {
     return refuse("Sequence alignment of different lengths");
   }
+  if (rows.size() > INT16_MAX) return refuse("Too many sequences in one alignment");
   std::vector<int32_t> next(rows.size());
   std::ranges::copy_n(positions.begin(), std::min(positions.size(), next.size()), next.begin());
   SegmentTable table(int(rows.size()));

@@ -26,47 +26,63 @@ Span block_columns(const PLAXOR_Model& model, int32_t block) {
   return {};
 }
 
+// Where the unaligned stretch before a column begins, and the one behind it ends.
+int32_t stretch_before(const PLAXOR_Model& model, int32_t column) {
+  while (column > 0 && !model.aligned[column - 1]) --column;
+  return column;
+}
+int32_t stretch_behind(const PLAXOR_Model& model, int32_t column) {
+  while (column + 1 < model.columns() && !model.aligned[column + 1]) ++column;
+  return column + 1;
+}
+
 // One column less at either end, by its number. Gaps go to the far end of the unaligned stretch
 // beside the block.
-void PLAXOR_ShiftLeftBoundaryRight1(PLAXOR_Model* model, int32_t first) {
-  int32_t region = first;
-  while (region > 0 && !model->aligned[region - 1]) --region;
+void PLAXOR_ShiftLeftBoundaryRight1(PLAXOR_Model* model, int32_t first, int32_t stretch) {
   for (EditedRow& row : model->rows) {
     if (!row.is_gap(first)) continue;
     const Columns columns = row.edit().begin();
-    std::rotate(columns + region, columns + first, columns + first + 1);
+    std::rotate(columns + stretch, columns + first, columns + first + 1);
   }
   model->aligned[first] = false;
 }
-void PLAXOR_ShiftRightBoundaryLeft1(PLAXOR_Model* model, int32_t last) {
-  int32_t region_end = last + 1;
-  while (region_end < model->columns() && !model->aligned[region_end]) ++region_end;
+void PLAXOR_ShiftRightBoundaryLeft1(PLAXOR_Model* model, int32_t last, int32_t stretch_end) {
   for (EditedRow& row : model->rows) {
     if (!row.is_gap(last)) continue;
     const Columns columns = row.edit().begin();
-    std::rotate(columns + last, columns + last + 1, columns + region_end);
+    std::rotate(columns + last, columns + last + 1, columns + stretch_end);
   }
   model->aligned[last] = false;
 }
 
 // One column more.
-void PLAXOR_ShiftLeftBoundaryLeft1(PLAXOR_Model* model, int32_t first) {
-  if (first == 0) PLAXOR_AddGapToStartOfAllRows(model);
-  model->aligned[std::max(first - 1, 0)] = true;
+void PLAXOR_ShiftLeftBoundaryLeft1(PLAXOR_Model* model, Span* block) {
+  if (block->from == 0) {
+    PLAXOR_AddGapToStartOfAllRows(model);
+    *block = {1, block->to + 1};
+  }
+  model->aligned[--block->from] = true;
 }
-void PLAXOR_ShiftRightBoundaryRight1(PLAXOR_Model* model, int32_t last) {
-  if (last + 1 == model->columns()) PLAXOR_AddGapToEndOfAllRows(model);
-  model->aligned[last + 1] = true;
+void PLAXOR_ShiftRightBoundaryRight1(PLAXOR_Model* model, Span* block) {
+  if (block->to + 1 == model->columns()) PLAXOR_AddGapToEndOfAllRows(model);
+  model->aligned[++block->to] = true;
 }
 
 // Moves a boundary column by column, as long as there are as many blocks as before.
 template <class Step>
-bool shift_boundary(PLAXOR_Model* model, int32_t block, int32_t amount, Step step) {
-  const int32_t blocks = PLAXOR_GetNumBlocks(*model);
-  if (block < 0 || block >= blocks) return false;
-  for (int32_t i = 0; i < std::abs(amount) && PLAXOR_GetNumBlocks(*model) == blocks; ++i) {
-    step(block_columns(*model, block), amount > 0);
+bool shift_boundary(PLAXOR_Model* model, int32_t number, int32_t amount, Step step) {
+  Span block = number < 0 ? Span{} : block_columns(*model, number);
+  if (block.empty()) return false;
+  const auto stands_alone = [&] {
+    return !block.empty() && (block.from == 0 || !model->aligned[block.from - 1]) &&
+           (block.to + 1 == model->columns() || !model->aligned[block.to + 1]);
+  };
+  const int32_t before = stretch_before(*model, block.from),
+                behind = stretch_behind(*model, block.to);
+  for (int32_t i = 0; i < std::abs(amount) && stands_alone(); ++i) {
+    step(&block, amount > 0, before, behind);
   }
+  const int32_t blocks = PLAXOR_GetNumBlocks(*model) + !stands_alone();
   if (!keeps_end_gaps()) PLAXOR_RemoveAlignedGapsFromEnds(model);
   PLAXOR_CleanEnds(model);
   return PLAXOR_GetNumBlocks(*model) == blocks;
@@ -144,14 +160,16 @@ SegmentTable PLAXOR_CreateArraysForDenseSeg(const PLAXOR_Model& model, int32_t b
 }
 
 bool PLAXOR_ShiftLeftBoundary(PLAXOR_Model* model, int32_t block, int32_t amount) {
-  return shift_boundary(model, block, amount, [&](const Span& columns, bool right) {
-    (right ? PLAXOR_ShiftLeftBoundaryRight1 : PLAXOR_ShiftLeftBoundaryLeft1)(model, columns.from);
+  return shift_boundary(model, block, amount, [&](Span* columns, bool right, int32_t before, int) {
+    if (!right) return PLAXOR_ShiftLeftBoundaryLeft1(model, columns);
+    PLAXOR_ShiftLeftBoundaryRight1(model, columns->from++, before);
   });
 }
 
 bool PLAXOR_ShiftRightBoundary(PLAXOR_Model* model, int32_t block, int32_t amount) {
-  return shift_boundary(model, block, amount, [&](const Span& columns, bool right) {
-    (right ? PLAXOR_ShiftRightBoundaryRight1 : PLAXOR_ShiftRightBoundaryLeft1)(model, columns.to);
+  return shift_boundary(model, block, amount, [&](Span* columns, bool right, int, int32_t behind) {
+    if (right) return PLAXOR_ShiftRightBoundaryRight1(model, columns);
+    PLAXOR_ShiftRightBoundaryLeft1(model, columns->to--, behind);
   });
 }
 
@@ -167,8 +185,9 @@ bool PLAXOR_ShiftBlock(PLAXOR_Model* model, int32_t block, int32_t amount) {
 
 int32_t PLAXOR_DeleteBlock(PLAXOR_Model* model, int32_t block) {
   const Span columns = block_columns(*model, block);
+  const int32_t behind = columns.empty() ? 0 : stretch_behind(*model, columns.to);
   for (int32_t column = columns.to; column >= columns.from; --column) {
-    PLAXOR_ShiftRightBoundaryLeft1(model, column);
+    PLAXOR_ShiftRightBoundaryLeft1(model, column, behind);
   }
   PLAXOR_CleanEnds(model);
   return columns.length();
@@ -195,11 +214,13 @@ void PLAXOR_RemoveAlignedGapsFromEnds(PLAXOR_Model* model) {
     const auto has_gap = [&](int32_t column) {
       return std::ranges::any_of(rows, [&](const EditedRow* row) { return row->is_gap(column); });
     };
+    const int32_t before = stretch_before(*model, columns.from),
+                  behind = stretch_behind(*model, columns.to);
     while (!columns.empty()) {  // from both ends, so that what is left meets in the middle
       const bool at_start = has_gap(columns.from), at_end = has_gap(columns.to);
       if (!at_start && !at_end) break;
-      if (at_start) PLAXOR_ShiftLeftBoundaryRight1(model, columns.from++);
-      if (at_end && !columns.empty()) PLAXOR_ShiftRightBoundaryLeft1(model, columns.to--);
+      if (at_start) PLAXOR_ShiftLeftBoundaryRight1(model, columns.from++, before);
+      if (at_end && !columns.empty()) PLAXOR_ShiftRightBoundaryLeft1(model, columns.to--, behind);
     }
     if (!columns.empty()) ++block;
   }

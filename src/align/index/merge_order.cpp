@@ -144,20 +144,20 @@ class MergeTree {
     }
   }
 
-  // Edges within the tree, and those of its sequences elsewhere.
+  // Edges within the tree, and those of its sequences elsewhere, with all that hang on these.
   void AlnMgr2CleanUpLeftovers() {
     std::vector<bool> has_sequence(ids_.size());
-    std::vector<bool> in_tree;
     for (const Vertex& vertex : vertices_) {
-      in_tree.push_back(vertex.in_tree);
       if (vertex.in_tree) has_sequence[vertex.sequence] = true;
     }
-    for (Edge& edge : edges_) {
-      const auto [a, b] = edge.vertices;
-      if (in_tree[a] && in_tree[b]) edge.accepted = true;
-      if (in_tree[a] || in_tree[b]) continue;
-      edge.accepted = has_sequence[vertices_[a].sequence] || has_sequence[vertices_[b].sequence];
-      if (edge.accepted) vertices_[a].in_tree = vertices_[b].in_tree = true;
+    for (bool grows = true; grows;) {
+      grows = false;
+      for (Edge& edge : edges_) {
+        const int32_t a = vertices_[edge.vertices[0]].sequence,
+                      b = vertices_[edge.vertices[1]].sequence;
+        if (edge.accepted || (!has_sequence[a] && !has_sequence[b])) continue;
+        edge.accepted = has_sequence[a] = has_sequence[b] = grows = true;
+      }
     }
   }
 

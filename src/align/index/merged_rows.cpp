@@ -1,6 +1,7 @@
 #include "align/index/merged_rows.h"
 
 #include <algorithm>
+#include <limits>
 #include <iterator>
 #include <map>
 #include <utility>
@@ -158,6 +159,7 @@ MergedRows::MergedRows(const DenseSeg& merged) {
 bool MergedRows::add(const DenseSeg& pair, const SeqId* along) {
   SegmentTable table(pair);
   if (table.rows() != 2 || !pair.ids || !pair.ids->next) return false;
+  if (rows_.size() >= size_t(std::numeric_limits<int16_t>::max())) return false;
   if (rows_.empty()) {
     *this = MergedRows(pair);
     return true;

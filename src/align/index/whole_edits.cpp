@@ -76,7 +76,13 @@ bool have_same_rows(const DenseSeg& a, const DenseSeg& b) {
 struct Candidate {
   SeqAlign* align;
   bool used = true;
-  Span range(int32_t row) const { return AlnMgr2GetNthSeqRangeInSA(align, row); }
+  struct Row {
+    const SeqId* id;
+    bool minus;
+    Span range;
+  };
+  std::vector<Row> rows = {};
+  void read_rows();
 };
 
 // An unknown strand counts as plus.
@@ -84,13 +90,23 @@ bool is_minus(const SeqAlign* align, int32_t row) {
   return AlnMgr2GetNthStrand(align, row) == STRAND_MINUS;
 }
 
+void Candidate::read_rows() {
+  rows.clear();
+  int32_t row = 0;
+  for (const SeqId& id : each(segments_of(align)->ids)) {
+    ++row;
+    rows.push_back({&id, is_minus(align, row), AlnMgr2GetNthSeqRangeInSA(align, row)});
+  }
+}
+
 // The row of another child for the same sequence: pairs may name theirs the other way round.
-int32_t row_in(const SeqAlign* other, const SeqAlign* align, int32_t row) {
-  const auto id = AlnMgr2GetNthSeqIdPtr(align, row);
-  const auto same_row = AlnMgr2GetNthSeqIdPtr(other, row);
-  if (SeqIdMatch(id.get(), same_row.get())) return row;
-  const int32_t found = AlnMgr2GetFirstNForSip(other, id.get());
-  return found == kNone ? row : found;
+size_t row_in(const Candidate& other, const Candidate& child, size_t row) {
+  const auto is_same = [&](const Candidate::Row& one) {
+    return SeqIdMatch(child.rows[row].id, one.id);
+  };
+  if (is_same(other.rows[row])) return row;
+  const auto found = std::ranges::find_if(other.rows, is_same);
+  return found == other.rows.end() ? row : size_t(found - other.rows.begin());
 }
 
 enum class Side { kUnknown, kBefore, kBehind };
@@ -98,11 +114,12 @@ enum class Side { kUnknown, kBefore, kBehind };
 // Does a worse child contradict a better one? It may lose a part first.
 bool contradicts(const Candidate& better, Candidate* worse, int64_t fuzz, bool trims) {
   Side side = Side::kUnknown;
-  for (int32_t row = 1; row <= AlnMgr2GetNumRows(better.align); ++row) {
-    const int32_t own_row = row_in(worse->align, better.align, row);
-    const bool minus = is_minus(better.align, row);
-    if (minus != is_minus(worse->align, own_row)) return true;
-    const Span a = better.range(row), b = worse->range(own_row);
+  for (size_t row = 0; row < better.rows.size(); ++row) {
+    const size_t place = row_in(*worse, better, row);
+    const int32_t own_row = int32_t(place) + 1;
+    const bool minus = better.rows[row].minus;
+    if (minus != worse->rows[place].minus) return true;
+    const Span a = better.rows[row].range, b = worse->rows[place].range;
     if (a.empty() || b.empty()) continue;
     Side own;
     if (a.from - fuzz < b.from) {
@@ -110,6 +127,7 @@ bool contradicts(const Candidate& better, Candidate* worse, int64_t fuzz, bool t
       if (a.to - fuzz >= b.from) {  // overlaps its end
         if (!trims || b.to <= a.to) return true;
         AlnMgr2TruncateSeqAlign(worse->align, a.to + 1, b.to, own_row);
+        worse->read_rows();
       }
     } else if (b.from < a.from - fuzz) {
       own = Side::kBefore;
@@ -123,11 +141,12 @@ bool contradicts(const Candidate& better, Candidate* worse, int64_t fuzz, bool t
           rest->next = nullptr;
           SeqAlignFree(rest);
         }
+        worse->read_rows();
       }
     } else {
       return true;
     }
-    const Span left = worse->range(own_row);
+    const Span left = worse->rows[place].range;
     if (!(left.to - fuzz < a.from || a.to - fuzz < left.from)) return true;  // could not be cut
     if (minus) own = own == Side::kBehind ? Side::kBefore : Side::kBehind;
     if (side == Side::kUnknown) side = own;
@@ -279,6 +298,7 @@ void AlnMgr2RemoveInconsistentAlnsFromSet(SeqAlign* parent, int32_t fuzz) {
       child_index2(child.align)->score = score;
     }
   }
+  for (Candidate& child : children) child.read_rows();
   SeqAlign* others = detach_children(parent);
   heap_sort(children, [](const Candidate& a, const Candidate& b) {
     return AlnMgr2CompareByScore(a.align, b.align);

@@ -46,30 +46,36 @@ std::vector<size_t> segments_in(const SegmentTable& table, const Span& region, i
   return segments;
 }
 
-int32_t column_of(const SegmentTable& table, size_t segment, int row, int32_t position) {
-  int32_t column = 0;
-  for (size_t i = 0; i < segment; ++i) column += table.length(i);
-  const Span range = range_in(table, segment, row);
-  const bool minus = table.cell(segment, row).strand == STRAND_MINUS;
-  return column + (minus ? range.to - position : position - range.from);
+// The first column of each segment.
+std::vector<int32_t> first_columns(const SegmentTable& table) {
+  std::vector<int32_t> columns(table.size());
+  for (size_t i = 1; i < table.size(); ++i) columns[i] = columns[i - 1] + table.length(i - 1);
+  return columns;
 }
 
 // Columns of both with the same residues.
 std::optional<std::pair<int32_t, int32_t>> meeting(const SegmentTable& a, const SegmentTable& b,
                                                    const Span& region, int row) {
+  const std::vector<int32_t> columns_a = first_columns(a), columns_b = first_columns(b);
+  const std::vector<size_t> segments_b = segments_in(b, region, row);
+  // How far into a segment a position lies, and what stands there in the other row.
+  const auto offset_of = [row](const SegmentTable& table, size_t segment, int32_t position) {
+    const Span range = range_in(table, segment, row);
+    const bool minus = table.cell(segment, row).strand == STRAND_MINUS;
+    return minus ? range.to - position : position - range.from;
+  };
+  const auto other = [row](const SegmentTable& table, size_t segment, int32_t offset) {
+    const Span range = range_in(table, segment, 1 - row);
+    const bool minus = table.cell(segment, 1 - row).strand == STRAND_MINUS;
+    return minus ? range.to - offset : range.from + offset;
+  };
   for (const size_t i : segments_in(a, region, row)) {
-    for (const size_t j : segments_in(b, region, row)) {
-      const Span common = range_in(a, i, row).common(range_in(b, j, row));
+    const Span own = range_in(a, i, row);
+    for (const size_t j : segments_b) {
+      const Span common = own.common(range_in(b, j, row));
       if (common.length() < 2) continue;
-      const int32_t x = column_of(a, i, row, common.from), y = column_of(b, j, row, common.from);
-      const auto other = [row](const SegmentTable& table, size_t segment, int32_t column) {
-        int32_t first = 0;
-        for (size_t k = 0; k < segment; ++k) first += table.length(k);
-        const Span range = range_in(table, segment, 1 - row);
-        const bool minus = table.cell(segment, 1 - row).strand == STRAND_MINUS;
-        return minus ? range.to - (column - first) : range.from + column - first;
-      };
-      if (other(a, i, x) == other(b, j, y)) return std::pair(x, y);
+      const int32_t x = offset_of(a, i, common.from), y = offset_of(b, j, common.from);
+      if (other(a, i, x) == other(b, j, y)) return std::pair(columns_a[i] + x, columns_b[j] + y);
     }
   }
   return std::nullopt;

@@ -94,17 +94,21 @@ SeqAlign* SeqAlignNonRedundant(SeqAlign* aligns, const Bioseq* first, const Bios
   SeqAlign* left = nullptr;
   ListBuilder<SeqAlignSetFree, SeqAlign> kept, others;
   kept.append(SeqAlignNonOverlap(aligns, first, second, &left, 1));
+  std::vector<RangePair> taken;
+  RangePair own;
+  const auto has_ranges = [&](const SeqAlign& align) {
+    return SeqAlignStartStop(&own[0], &own[1], &align, first, second);
+  };
+  for (const SeqAlign& align : each(kept.head())) {
+    if (has_ranges(align)) taken.push_back(own);
+  }
   for (SeqAlign& align : each(left)) {
     align.next = nullptr;
-    RangePair own;
-    const bool known = SeqAlignStartStop(&own[0], &own[1], &align, first, second);
-    const auto overlaps = [&](const SeqAlign& other) {
-      RangePair ranges;
-      return SeqAlignStartStop(&ranges[0], &ranges[1], &other, first, second) &&
-             overlap(own, ranges);
-    };
-    const bool is_free = known && std::ranges::none_of(each(kept.head()), overlaps);
+    const bool is_free = has_ranges(align) && std::ranges::none_of(taken, [&](const auto& other) {
+                           return overlap(own, other);
+                         });
     (is_free ? kept : others).append(&align);
+    if (is_free) taken.push_back(own);
   }
   give_or_free(others.release(), rejected);
   return kept.release();

@@ -24,19 +24,20 @@ SalpStatsResults SeqAlignStats(const SeqAlign* align, const SalpStatsInputBlock&
   if (!is_set) alone.next = nullptr;
   const SeqAlign* measured = is_set ? first : &alone;
 
+  const int query_row = SeqAlignBioseqsOrder(first, query, subject).first == 1 ? 1 : 0;
   Owned<Bioseq, BioseqUnlock> locked[2];
-  const auto lock = [&](int16_t row, Bioseq** sequence, auto* id) {
-    id->reset(SeqIdDup(SeqAlignId(first, row)));
+  const auto lock = [&](int row, Bioseq** sequence, auto* id) {
+    id->reset(SeqIdDup(SeqAlignId(first, int16_t(row))));
     if (*sequence) return;
     locked[row].reset(*id ? BioseqLockById(id->get()) : nullptr);
     *sequence = locked[row].get();
     if (!*sequence) {
       post_error("salstat", SEV_WARNING, 0, 0, "Could not Lock %s Bioseq\n",
-                 row == 0 ? "query" : "subject");
+                 row == query_row ? "query" : "subject");
     }
   };
-  lock(0, &query, &results.query_id);
-  lock(1, &subject, &results.subject_id);
+  lock(query_row, &query, &results.query_id);
+  lock(1 - query_row, &subject, &results.subject_id);
   if (query) results.query_length = query->length;
   if (subject) results.subject_length = subject->length;
   SeqAlignListStartStop(&results.query, &results.subject, measured, query, subject);
@@ -47,7 +48,8 @@ SalpStatsResults SeqAlignStats(const SeqAlign* align, const SalpStatsInputBlock&
   if (wanted.gap_list) results.gap_lengths = SeqAlignListGapList(measured);
   if (wanted.longest_identity || wanted.min_window_score) {
     const WindowScores scores = SeqAlignWindowScore(
-        &alone, query, subject, {.window = wanted.window, .gap_open = 5, .gap_extend = 2});
+        &alone, query, subject,
+        {.window = wanted.min_window_score ? wanted.window : 0, .gap_open = 5, .gap_extend = 2});
     if (wanted.longest_identity) results.longest_identity = scores.best_run;
     if (wanted.min_window_score) {
       results.min_window_score =

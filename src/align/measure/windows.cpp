@@ -57,7 +57,9 @@ class WindowScorer {
       const bool has_subject = !table.cell(i, 1 - query_row).is_gap();
       if (query.is_gap()) {
         if (last != kNone) {
-          scores_.insertions[last] = -(length * scoring.gap_extend + scoring.gap_open);
+          // An insertion may have several segments.
+          int32_t& cost = scores_.insertions[last];
+          cost -= length * scoring.gap_extend + (cost == 0 ? scoring.gap_open : 0);
         }
       } else {
         const bool minus = query.strand == STRAND_MINUS;
@@ -65,6 +67,7 @@ class WindowScorer {
         for (int32_t j = 0; j < length; ++j) {
           last = minus ? query.start + length - 1 - j : query.start + j;
           if (last >= query_length) continue;
+          used_.extend({last, last});
           const char a = text.rows[query_row][column + j], b = text.rows[1 - query_row][column + j];
           int32_t& score = scores_.columns[last];
           is_local_ &= score == kOutside || score == kAgainstGap || !has_subject;
@@ -93,7 +96,9 @@ class WindowScorer {
     const int32_t places = length - scoring_.start - scoring_.window + 1, step = scoring_.step;
     if (!scoring_.matrix || scoring_.window < 1) return result;
     for (int32_t place = 0; place < places; place += step) {
-      result.scores.push_back(window_at(scoring_.start + place));
+      const int32_t start = scoring_.start + place;
+      const Span common = used_.common({start, start + scoring_.window - 1});
+      result.scores.push_back(common.empty() ? 0 : window_at(start));
     }
     return result;
   }
@@ -125,6 +130,7 @@ class WindowScorer {
 
   const WindowScoring scoring_;
   QueryScores scores_;
+  Span used_;  // what the alignment has of the query
   int32_t best_run_ = 0, best_run_start_ = kNone;
   bool is_local_ = true;
 };

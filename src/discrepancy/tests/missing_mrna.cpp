@@ -152,7 +152,25 @@ Transcript GetmRNALocationFromCDSLocation(const SeqLoc* coding_region, Bioseq* s
   return mrna;
 }
 
-void AddmRNAForCDS(SeqFeat* coding_region) {
+// The end of the feature table that got the last one: a search for it takes long.
+struct TableEnd {
+  SeqEntry* entry = nullptr;
+  SeqFeat* last = nullptr;
+};
+
+SeqFeat* append_rna(TableEnd* end, SeqEntry* entry) {
+  if (end->entry == entry) {
+    SeqFeat* feature = SeqFeatNew();
+    feature->data.choice = SEQFEAT_RNA;
+    end->last->next = feature;
+    end->last = feature;
+  } else {
+    *end = {entry, CreateNewFeature(entry, SEQFEAT_RNA, nullptr)};
+  }
+  return end->last;
+}
+
+void AddmRNAForCDS(SeqFeat* coding_region, TableEnd* end) {
   Bioseq* sequence = GetBioseqGivenSeqLoc(coding_region->location, coding_region->index.entity_id);
   SeqEntry* entry = sequence ? SeqMgrGetSeqEntryForData(sequence) : nullptr;
   if (!entry) return;
@@ -163,7 +181,7 @@ void AddmRNAForCDS(SeqFeat* coding_region) {
     record->ext.choice = RNAEXT_NAME;
     record->ext.value.pointer_value = Qel_StringSave(name->c_str());
   }
-  SeqFeat* feature = CreateNewFeature(entry, SEQFEAT_RNA, nullptr);
+  SeqFeat* feature = append_rna(end, entry);
   feature->data.value.pointer_value = record;
   feature->partial = mrna.partial5 || mrna.partial3;
   feature->location = mrna.location.release();
@@ -193,9 +211,14 @@ void AddMissingmRNA(const ObjectList& objects, FixLog*) {
   std::vector<SeqFeat*> coding_regions;
   for (const DiscrepancyObject& one : objects) {
     auto* feature = static_cast<SeqFeat*>(one.object);
+    const OwnRecord own(one);
     if (one.type == OBJ_SEQFEAT && lacks_mrna(feature)) coding_regions.push_back(feature);
   }
-  for (SeqFeat* coding_region : coding_regions) AddmRNAForCDS(coding_region);
+  TableEnd end;
+  for (SeqFeat* coding_region : coding_regions) {
+    const OwnRecord own(object_of(coding_region));
+    AddmRNAForCDS(coding_region, &end);
+  }
 }
 
 void ReportmRNAOnNonGenomicEukaryoticSequences(ItemList* items, Entries entries) {

@@ -66,7 +66,7 @@ int32_t five_prime_end(const SeqLoc* location) {
 std::pair<SeqInt*, SeqInt*> outer_intervals(SeqLoc* location) {
   if (!location || !SeqLocId(location)) return {};
   SeqLoc *first = location, *last = location;
-  if (location->choice == SEQLOC_MIX) {
+  if (location->choice == SEQLOC_MIX || location->choice == SEQLOC_PACKED_INT) {
     first = last = record_of<SeqLoc>(location);
     while (last && last->next) last = last->next;
   }
@@ -106,7 +106,12 @@ bool ExtendPartialsToEndOrGap(SeqFeat* feature) {
 
 void AddNonExtendableException(SeqFeat* feature) {
   if (contains_any_case(feature->except_text, kNonExtendableException)) return;
-  SetStringValue(&feature->except_text, kNonExtendableException, ExistingText::append_semi);
+  // Commas stand between exceptions.
+  const std::string others = Qel_StringDoesHaveText(feature->except_text)
+                                 ? std::string(feature->except_text) + ", "
+                                 : std::string();
+  Qel_MemFree(feature->except_text);
+  feature->except_text = Qel_StringSave((others + kNonExtendableException).c_str());
   feature->except = true;
   if (feature->data.choice != SEQFEAT_CDREGION) return;
   if (Bioseq* product = product_sequence(feature)) UpdateProteinTitle(product);
@@ -145,6 +150,7 @@ void FixExtendablePartials(const ObjectList& objects, FixLog* log) {
   for (const DiscrepancyObject& one : objects) {
     if (one.type != OBJ_SEQFEAT) continue;
     auto* feature = static_cast<SeqFeat*>(one.object);
+    const OwnRecord own(one);
     index_features_of(feature->index.entity_id);  // a new protein drops the index
     const std::string old_place = location_text(feature->location, true);
     const FeatureName name(feature);
@@ -176,6 +182,7 @@ void FixBacterialNonExtendablePartials(const ObjectList& objects, FixLog* log) {
   for (const DiscrepancyObject& one : objects) {
     if (one.type != OBJ_SEQFEAT) continue;
     auto* feature = static_cast<SeqFeat*>(one.object);
+    const OwnRecord own(one);
     AddNonExtendableException(feature);
     const std::string place = location_text(feature->location, true);
     const FeatureName name(feature);

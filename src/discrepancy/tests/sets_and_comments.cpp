@@ -10,6 +10,7 @@
 #include "objmgr/entries.h"
 #include "record_utils/edit/new_items.h"
 #include "record_utils/fields/field_values.h"
+#include "runtime/asn/stream_copy.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
@@ -38,14 +39,35 @@ const char* GetSetClassName(uint8_t set_class) {
   return set_class < std::size(kNames) ? kNames[set_class] : "unknown";
 }
 
+// `to` goes on to the end, where the next call finds it.
 template <class Chain>
-void move_to_end(Chain** to, Chain** from) {
+void move_to_end(Chain**& to, Chain** from) {
   while (*to) to = &(*to)->next;
   *to = std::exchange(*from, nullptr);
 }
 
+// What is said about a set holds for its members only, not for those of the set around it. The
+// first one gets the descriptors themselves, which a report may still point to.
+void hand_down_descriptors(BioseqSet* set) {
+  const auto descriptors_of = [](SeqEntry& member) {
+    return member.choice == ENTRY_SEQ ? &record_of<Bioseq>(&member)->descr
+                                      : &record_of<BioseqSet>(&member)->descr;
+  };
+  if (!set->descr || !set->seq_set) return;
+  for (SeqEntry& member : each(set->seq_set->next)) {
+    SeqDescr* copy = AsnIoMemCopy(set->descr, SeqDescrAsnRead, SeqDescrAsnWrite);
+    SeqDescr** end = descriptors_of(member);
+    move_to_end(end, &copy);
+  }
+  SeqDescr** end = descriptors_of(*set->seq_set);
+  move_to_end(end, &set->descr);
+}
+
 // Sets of this class hold no others of it: what those have moves up. The emptied ones are marked.
 void ReorganizeDoubleMardeckSets(BioseqSet* set) {
+  SeqEntry** members_end = &set->seq_set;
+  SeqDescr** descriptors_end = &set->descr;
+  SeqAnnot** annotations_end = &set->annot;
   for (SeqEntry* member = set->seq_set; member; member = member->next) {
     if (member->choice != ENTRY_SET || !member->data.pointer_value) continue;
     auto* inner = record_of<BioseqSet>(member);
@@ -53,9 +75,11 @@ void ReorganizeDoubleMardeckSets(BioseqSet* set) {
       ReorganizeDoubleMardeckSets(inner);
       continue;
     }
-    move_to_end(&set->seq_set, &inner->seq_set);
-    move_to_end(&set->descr, &inner->descr);
-    move_to_end(&set->annot, &inner->annot);
+    const bool is_alone = member == set->seq_set && !member->next;
+    if (!is_alone) hand_down_descriptors(inner);
+    move_to_end(members_end, &inner->seq_set);
+    move_to_end(descriptors_end, &inner->descr);
+    move_to_end(annotations_end, &inner->annot);
     inner->index.delete_mark = true;
   }
 }
@@ -85,7 +109,7 @@ void FindNonWGSSets(ItemList* items, Entries entries) {
 
 // Sets go only behind the last object, because the list still points to them.
 void FixNonWGSSets(const ObjectList& objects, FixLog* log) {
-  std::map<uint16_t, std::vector<BioseqSet*>> parents;  // by entity
+  std::map<uint16_t, std::vector<BioseqSet*>> parents;  // by entity, each once
   for (const DiscrepancyObject& one : objects) {
     if (one.type != OBJ_BIOSEQSET) continue;
     auto* set = static_cast<BioseqSet*>(one.object);
@@ -94,7 +118,9 @@ void FixNonWGSSets(const ObjectList& objects, FixLog* log) {
     set->class_ = SETCLASS_MARDECK;
     const EntryParent parent = GetSeqEntryParent(set->entry);
     if (parent.type != OBJ_BIOSEQSET) continue;
-    parents[GetEntityIdFromObject(one.type, set)].push_back(static_cast<BioseqSet*>(parent.record));
+    std::vector<BioseqSet*>& sets = parents[GetEntityIdFromObject(one.type, set)];
+    auto* around = static_cast<BioseqSet*>(parent.record);
+    if (sets.empty() || sets.back() != around) sets.push_back(around);
   }
   for (const auto& [entity, sets] : parents) RemoveDoubleMardeckSets(entity, sets);
 }

@@ -88,7 +88,9 @@ VQQualifier* make_qualifier(std::string_view text) {
   const std::string_view name = text.substr(0, equals);
   set_text(qualifier->name, name);
   if (equals == text.npos) return qualifier;
-  std::string value = one_line(text.substr(equals + 1));
+  std::string value(text.substr(equals + 1));
+  std::ranges::replace(value, '"', ' ');
+  value = one_line(value);
   if (holds_residues(name)) std::erase(value, ' ');
   set_text(qualifier->value, value);
   return qualifier;
@@ -117,7 +119,7 @@ void fill_required_texts(VQSeq& record) {
 std::string one_line(std::string_view text) {
   std::string line;
   for (const char c : text) {
-    const bool is_blank = static_cast<unsigned char>(c) <= ' ' || c == '"';
+    const bool is_blank = static_cast<unsigned char>(c) <= ' ';
     if (!is_blank) {
       line += c;
     } else if (!line.empty() && line.back() != ' ') {

@@ -8,6 +8,7 @@
 
 #include "flatfile/blocks.h"
 #include "flatfile/features/select.h"
+#include "flatfile/gap_features.h"
 #include "flatfile/items.h"
 #include "objects/annotation.h"
 #include "objects/features/feature.h"
@@ -85,6 +86,7 @@ class Collector {
   static bool GetFeatsOnBioseq(SeqFeat* feature, FeatureIndexContext* context) {
     auto& collector = *static_cast<Collector*>(context->user_data);
     collector.consider_joined(context);
+    collector.consider_gaps(context);
     collector.consider(*feature, *context);
     return true;
   }
@@ -95,6 +97,7 @@ class Collector {
   int32_t reach_of(const FeatureIndexContext& context) const;
   void consider(const SeqFeat& feature, const FeatureIndexContext& context);
   void consider_joined(const FeatureIndexContext* next);
+  void consider_gaps(const FeatureIndexContext* next);
   bool is_on_this_record(const SeqFeat& feature) const;
   bool names_parent(const SeqFeat& feature) const;
   Bioseq* product_of(const FeatureIndexContext& context) const;
@@ -118,6 +121,11 @@ class Collector {
   // Features on several sequences, of which this is the last. Those still to come, in reverse.
   std::vector<FeatureIndexContext> joined_;
   bool backwards_ = false;
+  // The sequence's gaps, which no record holds, and those still to come, in reverse.
+  std::vector<Owned<SeqFeat, SeqFeatFree>> gaps_;
+  std::vector<SeqFeat*> next_gaps_;
+  Bioseq* with_gaps_ = nullptr;
+  uint32_t gap_count_ = 0;
   bool has_real_feature_ = false;  // one that isn't a gap
   int32_t reach_ = -1;             // of a component's features: see SegmentWithFeatures
   int64_t started_ = 0;
@@ -136,6 +144,9 @@ void Collector::add(const FeatureIndexContext& context, Placement placement,
   block->placement = placement;
   block->subtype = context.subtype;
   block->coding_region = coding_region;
+  if (context.feature && context.feature_type == 0) {  // a gap, which nobody finds later
+    block->text = FormatFeatureBlockEx(work_.job, *work_.section, *block, *context.feature, context);
+  }
   Asn2vqAddBlock(work_, std::move(block));
 }
 
@@ -220,6 +231,32 @@ void Collector::consider_joined(const FeatureIndexContext* next) {
     if (next && (backwards_ ? at.right <= next->right : at.left >= next->left)) return;
     joined_.pop_back();
     consider(*at.feature, at);
+  }
+}
+
+// Numbered behind the record's own features.
+void Collector::consider_gaps(const FeatureIndexContext* next) {
+  while (!next_gaps_.empty()) {
+    SeqFeat* gap = next_gaps_.back();
+    const auto& place = *record_of<SeqInt>(gap->location);
+    if (next && (backwards_ ? std::pair(-place.to, place.from) >= std::pair(-next->right, next->left)
+                            : std::pair(place.from, -place.to) >= std::pair(next->left, -next->right))) {
+      return;
+    }
+    next_gaps_.pop_back();
+    const int32_t ends[] = {place.from, place.to};
+    FeatureIndexContext at = {};
+    at.entity_id = work_.job.entity_id;
+    at.item_id = static_cast<uint32_t>(work_.feature_count) + ++gap_count_;
+    at.feature = gap;
+    at.bioseq = with_gaps_;
+    at.left = place.from;
+    at.right = place.to;
+    at.strand = STRAND_PLUS;
+    at.subtype = FindFeatDefType(gap);
+    at.interval_count = 1;
+    at.intervals = ends;
+    consider(*gap, at);
   }
 }
 
@@ -312,9 +349,22 @@ void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards
   // A table has no way to name other sequences.
   if (work_.job.format != FLAT_TABLE) joined_ = joined_features_on(sequence, backwards);
   std::ranges::reverse(joined_);
+  if (work_.job.shows_gaps && sequence->index.entity_id == work_.job.entity_id) {
+    const int32_t start = location ? SeqLocStart(location) : 0;
+    const int32_t stop = location ? SeqLocStop(location) : INT32_MAX;
+    SeqFeat* gap = MakeGapFeats(*sequence, work_.job.shows_joints, std::min(start, stop),
+                                std::max(start, stop));
+    while (gap) {
+      next_gaps_.push_back(gap);
+      gaps_.emplace_back(std::exchange(gap, gap->next))->next = nullptr;
+    }
+    with_gaps_ = sequence;
+    if (!backwards) std::ranges::reverse(next_gaps_);
+  }
   (backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures)(sequence, this, GetFeatsOnBioseq,
                                                                  location, nullptr, nullptr);
   consider_joined(nullptr);
+  consider_gaps(nullptr);
 }
 
 void Collector::collect_components() {

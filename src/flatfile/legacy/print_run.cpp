@@ -67,8 +67,6 @@ class Report {
     Qel_Message(kMessageErrorNotice,
                 "The doz2az flatfile generator is obsolete and unsupported.  Please switch to "
                 "using asn2vq/SeqEntryToVqbk in the future.");
-    // A submission may have several entries, but the scope of searches is only one.
-    if (run.submission) SeqEntrySetScope(nullptr);
     each_feature_in(top_, ChangeObsoleteImpFeats);
     index_features_once(top_);
     name_entry_in_messages("SET-UP", "SET-UP");

@@ -132,7 +132,9 @@ void Text::copy(void* to, const void* from) const {
 }
 void Text::free(void* field) const { Qel_MemFree(pointer_in(field)); }
 void Text::visit_texts(void* field, TextVisitor& visitor) const {
-  if (void* letters = pointer_in(field)) store(field, visitor.visit(static_cast<char*>(letters)));
+  auto* letters = static_cast<char*>(pointer_in(field));
+  char* visited = letters ? visitor.visit(letters) : nullptr;
+  if (visited != letters) store(field, visited);  // others may read what doesn't change
 }
 
 bool Octets::read(void* field, AsnIo* in, AsnType* type) const {
@@ -386,8 +388,13 @@ bool List::read(void* field, AsnIo* in, AsnType* type) const {
     return !progress_.step || ++count % progress_.step || go_on(progress_.reading);
   });
   if (!complete) return false;
-  if (!last && message_) report(severity_, message_, line_of(in));
-  return last || empty_ == kAllowed;
+  if (last) return true;
+  if (message_) {
+    report(severity_, message_, line_of(in));
+  } else if (empty_ == kRefused) {
+    report(SEV_ERROR, "%s is an empty list. line %ld", AsnErrGetTypeName(type->name), line_of(in));
+  }
+  return empty_ == kAllowed;
 }
 
 bool List::write(const void* field, AsnIo* out, AsnType* type) const {

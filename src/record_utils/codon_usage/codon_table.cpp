@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <numeric>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -77,7 +78,12 @@ bool add_codons(CodonTable* table, Bioseq* sequence, const SeqLoc& location, int
   if (start < 0 || stop >= sequence->length) return false;
   const OwnedSeqPort port(SeqPortNew(sequence, start, stop, STRAND_UNKNOWN, SEQCODE_IUPACNA));
   if (!port) return false;
-  Condone(remaining_residues(port.get()), table, SeqLocStrand(&location), change);
+  const std::vector<uint8_t> residues = remaining_residues(port.get());
+  std::span<const uint8_t> letters = residues;
+  const uint8_t strand = SeqLocStrand(&location);
+  // There the first codon stands last, and one that is cut off comes first.
+  if (strand == STRAND_MINUS) letters = letters.subspan(letters.size() % 3);
+  Condone(letters, table, strand, change);
   return true;
 }
 

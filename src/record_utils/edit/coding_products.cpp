@@ -62,10 +62,26 @@ SeqId* MakeNewProteinId(const SeqLoc* location, const SeqId* nucleotide) {
   std::string name = short_name(nucleotide);
   if (name.empty()) name = short_name(located);
   if (name.empty()) name = "temp";
-  for (;; name = "temp", ++number) {
-    Owned<SeqId, SeqIdFree> id(local_id_make((name + "_" + std::to_string(number)).c_str()));
-    if (!BioseqFindCore(id.get())) return id.release();
+  const auto free_id = [&name](int n) -> SeqId* {
+    Owned<SeqId, SeqIdFree> id(local_id_make((name + "_" + std::to_string(n)).c_str()));
+    return BioseqFindCore(id.get()) ? nullptr : id.release();
+  };
+  if (SeqId* id = free_id(number)) return id;
+  // Earlier proteins of the record have the next numbers: the first one behind them.
+  name = "temp";
+  int step = 1;
+  Owned<SeqId, SeqIdFree> found;
+  while (!(found = Owned<SeqId, SeqIdFree>(free_id(number + step)))) number += step, step *= 2;
+  for (int first = 1; first < step;) {
+    const int middle = (first + step) / 2;
+    if (SeqId* id = free_id(number + middle)) {
+      found = Owned<SeqId, SeqIdFree>(id);
+      step = middle;
+    } else {
+      first = middle + 1;
+    }
   }
+  return found.release();
 }
 
 bool LoadProteinForCdRegion(SeqFeat* coding_region, const SeqId* id) {
@@ -74,6 +90,7 @@ bool LoadProteinForCdRegion(SeqFeat* coding_region, const SeqId* id) {
       (coding_region->product && !IS_BOGO_Product(coding_region->ext))) {
     return false;
   }
+  const EntityScope own(coding_region);
   const LockedBioseq nucleotide(BioseqLockById(SeqLocId(coding_region->location)));
   SeqEntry* entry = nucleotide ? SeqMgrGetSeqEntryForData(nucleotide.get()) : nullptr;
   const Owned<ByteStore, Qel_BSFree> residues(entry ? ProteinFromCdRegion(coding_region, false)

@@ -133,6 +133,7 @@ Values product_values(const SeqFeat* feature) {
     case SEQFEAT_CDREGION: {
       const ProtRef* protein = SeqMgrGetProtXref(feature);
       if (!protein && feature->product) {
+        const EntityScope own(feature);
         Bioseq* sequence = BioseqFind(SeqLocId(feature->product));
         const SeqFeat* name = SeqMgrGetBestProteinFeature(sequence, nullptr);
         if (name) protein = record_of<ProtRef>(name->data);
@@ -339,8 +340,10 @@ ValNode* FreeObjectList(ValNode* objects) { return ValNodeFree(objects); }
 
 Bioseq* sequence_of_object(uint16_t type, void* object) {
   if (type == OBJ_BIOSEQ) return static_cast<Bioseq*>(object);
-  if (type == OBJ_SEQFEAT) return BioseqFindFromSeqLoc(static_cast<SeqFeat*>(object)->location);
-  return nullptr;
+  if (type != OBJ_SEQFEAT) return nullptr;
+  const auto* feature = static_cast<SeqFeat*>(object);
+  const EntityScope own(feature);
+  return BioseqFindFromSeqLoc(feature->location);
 }
 
 BioSource* GetBioSourceFromObject(uint16_t type, void* object) {

@@ -13,6 +13,7 @@
 #include "objects/general.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
@@ -79,6 +80,7 @@ bool shows_parts(const Bioseq& sequence) {
 
 void load_gene_list(SeqEntry* entry, std::set<const SeqEntry*>* known,
                     std::vector<std::string>* names) {
+  const EntityScope own(entry);
   if (!entry || !known->insert(entry).second) return;
   each_mapped_feature(entry, [&](const SeqFeat& feature) {
     const uint8_t subtype = FindFeatDefType(&feature);
@@ -96,7 +98,7 @@ void load_gene_list(SeqEntry* entry, std::set<const SeqEntry*>* known,
           const SeqId* id = SeqLocId(&part);
           Bioseq* locked = id ? BioseqLockById(id) : nullptr;
           if (locked && !ObjMgrIsChild(entry->data.pointer_value, locked)) {
-            load_gene_list(SeqEntryFind(id), known, names);
+            load_gene_list(top_entry_of(locked), known, names);
           }
           BioseqUnlock(locked);
         }
@@ -132,6 +134,7 @@ std::vector<FoundGene> load_gdata_marks(SeqEntry* entry, const SeqLoc* target, i
     const std::vector<WantedGene>& wanted;
     std::vector<FoundGene> found;
   } search{target, wanted, {}};
+  const EntityScope own(entry);
   GatherParams params{};
   params.target = target;
   params.offset = offset;

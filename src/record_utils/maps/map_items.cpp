@@ -14,6 +14,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
 #include "record_utils/maps/equivalent_maps.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -172,6 +173,7 @@ class Collector {
 
 std::vector<MapItem> CollectItemForSeqLoc(uint16_t entity, const SeqLoc* locations, int32_t offset,
                                           const MapSelection& selection) {
+  const EntityScope own(entity);
   std::vector<MapItem> items;
   Collector collector(selection, items);
   GatherParams params = {};

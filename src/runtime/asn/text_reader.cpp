@@ -97,18 +97,23 @@ bool read_integer(AsnIo* stream, AsnType* type, int16_t kind, DataValue* value) 
   return true;
 }
 
+bool read_number(const std::string& text, double& number) {
+  return real_from_chars(text.data(), text.data() + text.size(), number).ec == std::errc();
+}
+
 // { mantissa, base, exponent }
 bool read_real(AsnIo* stream, const AsnType* type, double& value) {
   static constexpr int kParts[] = {kAsnTokenOpen,  kAsnTokenNumber, kAsnTokenComma, kAsnTokenNumber,
                                    kAsnTokenComma, kAsnTokenNumber, kAsnTokenClose};
+  std::string digits;
   double mantissa = 0;
   int64_t base = 0, exponent = 0;
   for (int i = 0; i < 7; ++i) {
     bool is_good = AsnLexWord(stream) == kParts[i];
     const std::string_view token = stream->token;
     if (i == 1 && is_good) {
-      is_good =
-          real_from_chars(token.data(), token.data() + token.size(), mantissa).ec == std::errc();
+      digits = token;
+      is_good = read_number(digits, mantissa);
     }
     if (i == 3 && is_good) is_good = number_from(token, base);
     if (i == 5 && is_good) is_good = number_from(token, exponent);
@@ -122,10 +127,15 @@ bool read_real(AsnIo* stream, const AsnType* type, double& value) {
     value = std::copysign(kLargest, mantissa);
   } else if (base == 10 && exponent < std::numeric_limits<double>::min_exponent10) {
     value = 0;
+  } else if (base == 10) {
+    // The nearest number to what is written, which a product may miss.
+    if (!read_number(digits + "e" + std::to_string(exponent), value)) {
+      value = std::copysign(kLargest, mantissa);
+    }
   } else {
     constexpr int64_t kMost = 100000;  // far beyond what a power of 2 can reach
     const auto power = static_cast<int32_t>(std::clamp(exponent, -kMost, kMost));
-    value = mantissa == 0 ? 0 : mantissa * Qel_Powi(static_cast<double>(base), power);
+    value = mantissa == 0 ? 0 : mantissa * Qel_Powi(2.0, power);
     if (std::isinf(value)) value = std::copysign(kLargest, mantissa);
   }
   return true;

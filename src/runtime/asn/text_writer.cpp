@@ -1,6 +1,7 @@
 #include "runtime/asn/text_writer.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <string>
 
@@ -12,6 +13,7 @@
 #include "runtime/asn/xml_writer.h"
 #include "runtime/byte_store.h"
 #include "runtime/math/special_functions.h"
+#include "runtime/text/text_number.h"
 
 namespace quorl {
 namespace {
@@ -140,7 +142,16 @@ void print_octets(AsnIo* stream, const ByteStore* store) {
   print_text(stream, digits);
 }
 
-// { mantissa, 10, exponent } with at most nine digits, which are cut off, not rounded.
+bool has_nine_digits(double number) {
+  char digits[32];
+  const char* end =
+      std::to_chars(digits, std::end(digits), number, std::chars_format::scientific, 8).ptr;
+  double same = 0;
+  real_from_chars(digits, end, same);
+  return same == number;
+}
+
+// { mantissa, 10, exponent } with at most nine digits. Further ones are cut off, not rounded.
 void print_real(AsnIo* stream, double value) {
   int64_t mantissa = 0;
   int exponent = 0;
@@ -154,7 +165,11 @@ void print_real(AsnIo* stream, double value) {
         digits >= 0 ? 8 - static_cast<int>(digits) : static_cast<int>(std::ceil(-digits)) + 8;
     const double scaled = size * Qel_Powi(10.0, power);
     constexpr double kOverflow = 1.79e308;
-    mantissa = scaled >= kOverflow ? 2147483647 : static_cast<int64_t>(scaled);
+    if (scaled >= kOverflow) {
+      mantissa = 2147483647;
+    } else {  // the product of a short number may lie just below what it says
+      mantissa = has_nine_digits(size) ? std::llround(scaled) : static_cast<int64_t>(scaled);
+    }
     exponent = -power;
     for (; mantissa && mantissa % 10 == 0; mantissa /= 10) ++exponent;
   }

@@ -204,7 +204,6 @@ std::string product_id(const SeqFeat* coding_region) {
 // "[gene=catA] [protein=purr protein] ...".
 std::string coding_title(const SeqFeat* coding_region, Bioseq* sequence) {
   FeatureIndexContext context = {};
-  if (sequence) index_features_once(sequence);
   if (!sequence || !SeqMgrGetDesiredFeature(0, sequence, 0, 0, coding_region, &context)) return "?";
   std::string title;
   const auto add = [&title](const char* name, std::string_view value) {
@@ -232,6 +231,8 @@ std::string coding_title(const SeqFeat* coding_region, Bioseq* sequence) {
 }
 
 void write_coding_head(const SeqFeat* coding_region, std::string_view kind, std::FILE* file) {
+  // The index tells what a part belongs to.
+  if (const Bioseq* part = FindFirstLocalBioseq(coding_region->location)) index_features_once(part);
   Bioseq* sequence = BioseqFindFromSeqLoc(coding_region->location);
   const SeqId* id = sequence ? SeqIdFindWorst(sequence->id) : SeqLocId(coding_region->location);
   const std::string title = coding_title(coding_region, sequence);  // numbers the features, too
@@ -282,6 +283,7 @@ int32_t SeqLocFastaStream(const SeqLoc* location, std::FILE* file, const FastaLa
 int32_t CdRegionFastaStream(SeqFeat* coding_region, std::FILE* file, const FastaLayout& layout) {
   const CdRegion* data = coding_data(coding_region);
   if (!data || !coding_region->location || !file) return 0;
+  const EntityScope own(coding_region);
   if (layout.definition_line) write_coding_head(coding_region, "_cds_", file);
   return BioseqFastaStreamInternal({.location = coding_region->location}, {.file = file}, layout,
                                    FastaIds::own, bases_before_codons(data->frame));
@@ -289,6 +291,7 @@ int32_t CdRegionFastaStream(SeqFeat* coding_region, std::FILE* file, const Fasta
 
 int32_t TranslationFastaStream(SeqFeat* coding_region, std::FILE* file, const FastaLayout& layout) {
   if (!coding_data(coding_region) || !coding_region->location || !file) return 0;
+  const EntityScope own(coding_region);
   const Owned<ByteStore, Qel_BSFree> protein(ProteinFromCdRegionEx(coding_region, true, false));
   if (!protein) return 0;
   if (layout.definition_line) write_coding_head(coding_region, "_prt_", file);
@@ -310,9 +313,8 @@ int32_t SeqEntryFastaStreamEx(SeqEntry* entry, std::FILE* file, const FastaLayou
   if (entity == 0) return 0;
   AssignIDsInEntity(entity, 0, nullptr);
   EntryWriter writer(file, layout, kinds, ids);
-  SeqEntry* previous_scope = SeqEntrySetScope(entry);
+  const SearchScope scope(entry);
   VisitSequencesInSep(entry, &writer, SEQUENCES_MAIN, EntryWriter::FastaOneBioseq);
-  SeqEntrySetScope(previous_scope);
   return writer.result();
 }
 

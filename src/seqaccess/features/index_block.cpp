@@ -49,13 +49,6 @@ void SeqMgrReapBioseqExtraFunc(ObjMgrData* record) {
 
 }  // namespace
 
-EntityScope::EntityScope(const ObjMgrData* top) {
-  SeqEntry node{};
-  node.data.pointer_value = top ? top->dataptr : nullptr;
-  previous_ = SeqEntrySetScope(&node);
-}
-EntityScope::~EntityScope() { SeqEntrySetScope(previous_); }
-
 BioseqIndexBlock::BioseqIndexBlock(ObjMgrData* record, uint16_t entity)
     : data_record(record),
       bioseq(record->datatype == OBJ_BIOSEQ ? static_cast<Bioseq*>(record->dataptr) : nullptr),
@@ -102,6 +95,7 @@ const FeatureSelection* kept_selection(const BioseqIndexBlock& block, uint8_t su
 
 IndexedFeature* SeqMgrFindSMFeatItemPtr(const SeqFeat* feature) {
   if (!feature) return nullptr;
+  const EntityScope own(feature);
   const BioseqIndexBlock* block = index_block(BioseqFindFromSeqLoc(feature->location));
   if (!block) return nullptr;
   auto* const* found = find_by_key(block->features_by_pointer, feature,

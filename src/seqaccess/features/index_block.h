@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "objects/location.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/record.h"
 #include "seqaccess/features/index.h"
 
@@ -111,19 +112,6 @@ struct BioseqIndexBlock {
   std::vector<IndexedDescriptor> descriptors;  // by number
   std::vector<SeqAlign*> alignments;           // number n at n - 1
   std::vector<FeatureWithId> features_by_feature_id;
-};
-
-// Limits searches for sequences to one entity, of which a submission has several entries. To none
-// when there is no record.
-class EntityScope {
- public:
-  explicit EntityScope(const ObjMgrData* top);
-  ~EntityScope();
-  EntityScope(const EntityScope&) = delete;
-  EntityScope& operator=(const EntityScope&) = delete;
-
- private:
-  SeqEntry* previous_;
 };
 
 // The index of a sequence, or of a record; null when it has none.

@@ -119,10 +119,14 @@ std::string FlatLocationWriter::FF_DoFlatLoc(const SeqLoc& location, bool allow_
 }
 
 std::string FlatLocationWriter::join_text(const SeqLoc* parts, const char* opening) {
-  std::string text = opening;
-  const size_t start = text.size();
-  for (const SeqLoc& part : each(parts)) append_part(text, FF_DoFlatLoc(part, false));
-  return text.size() == start ? "" : text + ")";
+  std::string text;
+  int count = 0;
+  for (const SeqLoc& part : each(parts)) {
+    const std::string part_text = FF_DoFlatLoc(part, false);
+    count += !part_text.empty();
+    append_part(text, part_text);
+  }
+  return count > 1 ? opening + text + ")" : text;  // one part alone is joined to nothing
 }
 
 // Neighbours that nothing separates are joined: "order(join(a,b),c)".

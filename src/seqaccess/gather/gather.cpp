@@ -8,7 +8,6 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/entity_ids.h"
-#include "objmgr/entries.h"
 #include "objmgr/load_cache.h"
 #include "objmgr/locked_entity.h"
 #include "runtime/errors/error_post.h"
@@ -38,13 +37,11 @@ struct Wanted {
 Bioseq* lock_target(const SeqLoc* target, SeqEntry* scope) {
   const SeqId* id = SeqLocId(target);
   if (!id) return nullptr;
-  SeqEntry* const previous = SeqEntrySetScope(scope);
+  const SearchScope inside_first(scope);
   Bioseq* inside = scope ? BioseqFindCore(id) : nullptr;
   if (inside) BioseqLock(inside);
   SeqEntrySetScope(nullptr);
-  Bioseq* locked = inside ? inside : BioseqLockById(id);
-  SeqEntrySetScope(previous);
-  return locked;
+  return inside ? inside : BioseqLockById(id);
 }
 
 bool covers(const SeqLoc* target, const Bioseq* sequence) {
@@ -363,7 +360,9 @@ void GatherWalk::gather_parts(const ObjMgrData* record) {
       params.ignore[OBJ_BIOSEQ] = true;
       --params.segment_levels;
       ++params.current_level;
-      GatherSeqEntry(SeqEntryFind(id), context_.user_data, callback_, &params);
+      const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence);
+      const EntityScope own(entity);
+      GatherEntity(entity, context_.user_data, callback_, &params);
     }
     BioseqUnlock(sequence);
   }

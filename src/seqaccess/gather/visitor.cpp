@@ -1,5 +1,6 @@
 #include "seqaccess/gather/visitor.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "objects/features/feature_definitions.h"
@@ -261,13 +262,17 @@ SeqEntry* GetBestTopParentForItemID(uint16_t entity, uint32_t item_id, uint16_t 
 
 SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current) {
   if (!sequence || kind == 0) return nullptr;
+  number_items(sequence);  // this also tells it its parents
   if (SeqDescr* next = next_of_kind(current ? current->next : sequence->descr, kind)) return next;
-  // Upward from the record that holds `current`.
-  const IndexBlock* place = index_of(current);
-  const BioseqSet* holder = place ? set_around(*place) : nullptr;
-  const BioseqSet* set = set_around(holder ? holder->index : sequence->index);
-  for (; set; set = set_around(set->index)) {
-    if (SeqDescr* found = next_of_kind(set->descr, kind)) return found;
+  // Upward from the record that holds `current`. A new descriptor doesn't know it yet.
+  const auto holds_current = [current](SeqDescr* list) {
+    return std::ranges::any_of(each(list), [=](const SeqDescr& one) { return &one == current; });
+  };
+  bool passed = !current || holds_current(sequence->descr);
+  for (const BioseqSet* set = set_around(sequence->index); set; set = set_around(set->index)) {
+    SeqDescr* found = passed ? next_of_kind(set->descr, kind) : nullptr;
+    if (found) return found;
+    passed = passed || holds_current(set->descr);
   }
   return nullptr;
 }

@@ -46,6 +46,7 @@ Bioseq* find_sequence(SeqEntry* entry, Test test) {
 
 // Counts the segments, or only the gaps, that the sequence is built of.
 int32_t count_segments(const Bioseq* sequence, int32_t* lengths, bool gaps) {
+  const EntityScope own(sequence);
   int32_t count = 0;
   switch (sequence->repr) {
     case REPR_SEG:

@@ -7,6 +7,7 @@
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/byte_store.h"
 #include "runtime/lists/value_node.h"
@@ -119,6 +120,7 @@ std::string print_protein_for_cds(const SeqFeat* coding_region, const SeqLoc* di
   const CdRegion* region = coding_data(coding_region);
   const int32_t start = SeqLocStart(display), stop = SeqLocStop(display);
   if (!region || start < 0 || stop < start) return "";
+  const EntityScope own(coding_region);
   const std::string protein = protein_of(coding_region);
   std::string row(size_t(stop - start) + 1, ' ');
   bool placed = false;
@@ -141,6 +143,7 @@ std::string print_protein_for_cds(const SeqFeat* coding_region, const SeqLoc* di
 
 ValNode* aa_to_codon(const SeqFeat* coding_region, int32_t first, int32_t last) {
   if (!coding_data(coding_region) || !coding_region->location) return nullptr;
+  const EntityScope own(coding_region);
   const auto residues = int32_t(protein_of(coding_region).size());
   last = std::min(last, residues - 1);
   if (last < first) return nullptr;
@@ -226,6 +229,7 @@ void print_label(std::FILE* file, std::string_view label, int32_t position, uint
 
 std::string make_cds_paragraph(const SeqFeat* coding_region, int32_t first, int32_t last) {
   if (!coding_data(coding_region) || !coding_region->product || first < 0) return "";
+  const EntityScope own(coding_region);
   const std::string protein = letters_of(coding_region->product, SEQCODE_ZORVEAA);
   last = std::min(last, int32_t(protein.size()) - 1);
   if (last < first) return "";

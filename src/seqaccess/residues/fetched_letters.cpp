@@ -3,6 +3,7 @@
 #include "objects/features/feature.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "seqaccess/ids/accession_ids.h"
@@ -23,7 +24,9 @@ std::string GetSequenceByBsp(Bioseq* sequence) {
 }
 
 std::string GetSequenceByFeature(const SeqFeat* feature) {
-  const int32_t length = feature ? SeqLocLen(feature->location) : 0;
+  if (!feature) return "";
+  const EntityScope own(feature);
+  const int32_t length = SeqLocLen(feature->location);
   if (length <= 0 || length >= kTooLong) return "";
   return streamed_letters(feature->location, STREAM_EXPAND_GAPS);
 }

@@ -13,6 +13,7 @@
 #include "objects/location.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
@@ -157,8 +158,10 @@ class PieceBuilder {
         return true;
       case REPR_SEG:
       case REPR_REF:
-      case REPR_DELTA:
+      case REPR_DELTA: {
+        const EntityScope own(sequence);
         return add_parts(parts_in_range(sequence, start, stop, backwards), name, depth);
+      }
       default:
         return true;
     }

@@ -313,7 +313,9 @@ int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t 
   if (!sequence || (!data && !proc)) return 0;
   std::optional<EntityScope> own_record;  // where components are looked for first
   if (sequence->repr == REPR_SEG || sequence->repr == REPR_DELTA) {
-    own_record.emplace(ObjMgrGetData(ObjMgrGetEntityIDForPointer(sequence)));
+    // One that was only made of a location has none: the caller's scope stays.
+    const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence);
+    if (entity != 0) own_record.emplace(ObjMgrGetData(entity));
   }
   Streamer streamer(flags, data, proc);
   return streamer.result(streamer.sequence(sequence, start, stop, strand));

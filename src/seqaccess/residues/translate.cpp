@@ -9,6 +9,7 @@
 #include "objects/general.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/offsets.h"
@@ -166,6 +167,7 @@ ByteStore* TransTableTranslateCdRegionEx(const SeqFeat* coding_region,
                                          bool fetch_far_products) {
   const CdRegion* region = coding_data(coding_region);
   if (!region) return nullptr;
+  const EntityScope own(coding_region);
   bool partial5, partial3;
   CheckSeqLocForPartial(coding_region->location, &partial5, &partial3);
   return translate(PersistentTransTableByCdRegion(coding_region),

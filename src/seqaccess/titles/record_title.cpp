@@ -7,6 +7,7 @@
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/records/bioseq_context.h"
@@ -217,6 +218,7 @@ class RecordTitle {
 
 std::string record_title(Bioseq* sequence, bool ignore_title, bool all_protein_names,
                          TitleSource* source) {
+  const EntityScope own(sequence);
   if (source) *source = {};
   return RecordTitle(sequence, all_protein_names).make(ignore_title, source);
 }

@@ -9,6 +9,7 @@
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -241,6 +242,7 @@ class TitleMaker {
 }  // namespace
 
 std::string definition_line(Bioseq* sequence, const TitleOptions& options, TitleSource* source) {
+  const EntityScope own(sequence);
   return TitleMaker(sequence, options, source).make();
 }
 

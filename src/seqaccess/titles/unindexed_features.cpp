@@ -15,6 +15,7 @@
 #include "objmgr/entries.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/locations/strands.h"
 #include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
@@ -187,8 +188,10 @@ const SeqFeat* GatherProtCDS(const Bioseq* protein) {
 const SeqFeat* GetBestGeneUnindexed(const SeqLoc* location, SeqEntry* entry) {
   const SeqFeat* best = nullptr;
   int32_t least = INT32_MAX;
+  const uint8_t strand = SeqLocStrand(location);
   const auto compare = [&](const SeqFeat& feature) {
     if (feature.data.choice != SEQFEAT_GENE) return;
+    if (!StrandsMatch(SeqLocStrand(feature.location), strand)) return;
     const int32_t difference = SeqLocAinB(location, feature.location);
     if (difference < 0 || difference >= least) return;
     best = &feature;

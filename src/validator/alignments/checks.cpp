@@ -5,7 +5,6 @@
 #include "objects/annotation.h"
 #include "objects/registry_hooks.h"
 #include "objects/visitors.h"
-#include "objmgr/bioseq_index.h"
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "objmgr/types_procs.h"
@@ -57,10 +56,9 @@ bool validate_one(const SeqAlign* alignment, const AlignValOptions& options,
 
 // The first of its sequences that is in memory; null for none.
 Bioseq* BioseqForAlignment(const SeqAlign* alignment) {
-  const SearchScope everywhere(nullptr);
   for (const AlignRows& rows : rows_of(alignment)) {
     for (const SeqId* id : rows.ids) {
-      if (Bioseq* sequence = id ? BioseqFind(id) : nullptr) return sequence;
+      if (Bioseq* sequence = find_own_first(id)) return sequence;
     }
   }
   return nullptr;

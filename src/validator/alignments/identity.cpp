@@ -9,6 +9,7 @@
 #include "objects/alignment.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/errors/messages.h"
 #include "validator/alignments/rows.h"
 #include "validator/features/product.h"
@@ -28,7 +29,7 @@ char ComplementChar(char base) {
 // Reads an alignment column by column, and its sequences piece by piece.
 class ColumnReader {
  public:
-  ColumnReader(const SeqAlign* align, bool quiet) : everywhere_(nullptr) {
+  ColumnReader(const SeqAlign* align, bool quiet) : own_(align ? align->index.entity_id : 0) {
     if (!align || (align->segtype != SEGS_DENSEG && align->segtype != SEGS_DENDIAG)) return;
     std::vector<AlignRows> parts = rows_of(align);
     if (parts.empty()) return;
@@ -115,7 +116,7 @@ class ColumnReader {
     return text;
   }
 
-  const SearchScope everywhere_;
+  const EntityScope own_;
   std::vector<AlignSegment> segments_;
   std::deque<Row> rows_;
   int64_t length_ = 0;

@@ -25,7 +25,7 @@ class AlignCheck {
       : alignment_(*alignment), options_(options), parts_(rows_of(alignment)) {}
 
   std::vector<AlignFault> run() {
-    const SearchScope everywhere(nullptr);
+    const EntityScope own(alignment_.index.entity_id);
     if (parts_.empty()) {
       add(SEV_ERROR, AlignError::NullSegs, "Segs",
           "This alignment is missing all segments.  This is a non-correctable error -- look for "
@@ -227,7 +227,7 @@ void AlignCheck::ValidateDimSeqIds(const AlignRows& rows, long number) {
 
 void AlignCheck::ValidateSeqIdInSeqAlign(const AlignRows& rows) {
   for (const SeqId* id : rows.ids) {
-    if (!id || id->choice != SEQID_LOCAL || BioseqFindCore(id)) continue;
+    if (!id || id->choice != SEQID_LOCAL || find_own_first(id)) continue;
     add(SEV_ERROR, AlignError::SeqIdProblem, "SeqId",
         "The sequence corresponding to SeqId %s could not be found", name(id).c_str());
   }
@@ -246,7 +246,7 @@ void AlignCheck::ValidateSeqlengthinSeqAlign() {
   for (const AlignRows& rows : parts_) {
     for (size_t row = 0; row < std::min(rows.ids.size(), size_t(rows.dim)); ++row) {
       const SeqId* id = rows.ids[row];
-      const ProductSequence sequence(id, id ? BioseqFindCore(id) : nullptr, options_.fetch);
+      const ProductSequence sequence(id, find_own_first(id), options_.fetch);
       const int64_t length = sequence.sequence() ? sequence.sequence()->length : -1;
       if (alignment_.segtype == SEGS_DENSEG) {
         ValidateSeqlengthInDenseSeg(rows, row, length);
@@ -315,7 +315,7 @@ void AlignCheck::ValidateSeqlengthInStdSeg(const StdSeg& segment, const AlignRow
   for (const SeqLoc& location : each(segment.loc)) {
     const SeqId* id = SeqLocId(&location);
     if (!id || location.choice == SEQLOC_EMPTY) continue;
-    const ProductSequence sequence(id, BioseqFindCore(id), options_.fetch);
+    const ProductSequence sequence(id, find_own_first(id), options_.fetch);
     if (!sequence.sequence()) continue;
     const int32_t length = sequence.sequence()->length;
     const auto check = [&](int32_t value, int32_t most, AlignError below, AlignError above) {

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <map>
-#include <memory>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -139,15 +138,15 @@ void add_line(const std::string& line, Boxes* boxes) {
   }
 }
 
-std::unique_ptr<Boxes> load_boxes() {
-  auto boxes = std::make_unique<Boxes>();
+Boxes load_boxes() {
+  Boxes boxes;
   if (const auto lines = data_file_lines("country_lat_lon.txt")) {
-    for (const std::string& line : *lines) add_line(line, boxes.get());
+    for (const std::string& line : *lines) add_line(line, &boxes);
   } else {
     std::istringstream own(kCountryBoxes);
-    for (std::string line; std::getline(own, line);) add_line(line, boxes.get());
+    for (std::string line; std::getline(own, line);) add_line(line, &boxes);
   }
-  for (auto& [cell, held] : boxes->by_cell) {
+  for (auto& [cell, held] : boxes.by_cell) {
     std::stable_sort(held.begin(), held.end(), [](const Box& a, const Box& b) {
       if (a.west != b.west) return a.west < b.west;
       if (a.east != b.east) return a.east > b.east;
@@ -159,12 +158,9 @@ std::unique_ptr<Boxes> load_boxes() {
   return boxes;
 }
 
-std::unique_ptr<Boxes> g_boxes;
+SharedContents<Boxes> shared_boxes;
 
-const Boxes& GetCtSetLatLonData() {
-  if (!g_boxes) g_boxes = load_boxes();
-  return *g_boxes;
-}
+const Boxes& GetCtSetLatLonData() { return shared_boxes.get(load_boxes); }
 
 std::span<const Box> boxes_of(const char* name) {
   const auto found = GetCtSetLatLonData().by_name.find(name ? name : "");
@@ -232,6 +228,6 @@ bool StringContainsBodyOfWater(const char* text) {
   return false;
 }
 
-void forget_country_boxes() { g_boxes.reset(); }
+void forget_country_boxes() { shared_boxes.forget(); }
 
 }  // namespace quorl

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <memory>
 #include <string_view>
 
 #include "objects/organism.h"
@@ -22,12 +21,9 @@ struct TextOrder {
 };
 using Institutions = std::multimap<std::string, uint8_t, TextOrder>;
 
-std::unique_ptr<Institutions> g_institutions;
-
 // Lines of code, letters for what is held there (b, c, s), and more that isn't read here.
-const Institutions& SetupInstCollTable() {
-  if (g_institutions) return *g_institutions;
-  g_institutions = std::make_unique<Institutions>();
+Institutions read_institutions() {
+  Institutions institutions;
   const auto lines = data_file_lines("institution_codes.txt");
   for (const std::string& line : lines.value_or(std::vector<std::string>())) {
     const size_t tab = line.find('\t');
@@ -40,10 +36,14 @@ const Institutions& SetupInstCollTable() {
                                    : 0;
     }
     const std::string_view code = trimmed(std::string_view(line).substr(0, tab));
-    if (!code.empty()) g_institutions->emplace(code, holdings);
+    if (!code.empty()) institutions.emplace(code, holdings);
   }
-  return *g_institutions;
+  return institutions;
 }
+
+SharedContents<Institutions> shared_institutions;
+
+const Institutions& SetupInstCollTable() { return shared_institutions.get(read_institutions); }
 
 struct Known {
   std::string code;  // the first of the list that isn't before the one asked for; empty for none
@@ -194,6 +194,6 @@ void compare_vouchers(ValidStruct* state, const OrgMod* mod) {
   }
 }
 
-void forget_institution_codes() { g_institutions.reset(); }
+void forget_institution_codes() { shared_institutions.forget(); }
 
 }  // namespace quorl

@@ -41,6 +41,12 @@ TEST(CodonUsage, CodonsOfTheMinusStrandAreThoseOfTheReverseComplement) {
   EXPECT_EQ(CodonTableFromSeqLoc(sequence_of(turned), there.get())->counts,
             CodonTableFromSeqLoc(sequence_of(minus), here.get())->counts);
 
+  // The codon that is cut off is the last one, on either strand.
+  const OwnedLocation shorter_there(interval("lcl|turned", 2, 14, STRAND_MINUS));
+  const OwnedLocation shorter_here(interval("lcl|minus", 0, 12));
+  EXPECT_EQ(CodonTableFromSeqLoc(sequence_of(turned), shorter_there.get())->counts,
+            CodonTableFromSeqLoc(sequence_of(minus), shorter_here.get())->counts);
+
   const OwnedLocation with_n(interval("lcl|plus", 0, 14));
   const auto table = CodonTableFromSeqLoc(sequence_of(plus), with_n.get());
   EXPECT_EQ(whattotal(*table), 5);
