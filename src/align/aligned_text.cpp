@@ -1,7 +1,9 @@
 #include "align/aligned_text.h"
 
 #include <numeric>
+#include <utility>
 
+#include "align/alignment_access.h"
 #include "align/row_letters.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
@@ -67,6 +69,9 @@ AlignedText read_rows(const DenseSeg& dense) {
 
 AlignedText read_pair(const DenseSeg& dense, Bioseq* first, Bioseq* second) {
   if (rows_of(dense.dim) < 2 || !is_readable(dense)) return {};
+  const int32_t row = BioseqOrderInSeqIdList(dense.ids, first);
+  const bool is_turned = row == 1 || (row == -1 && BioseqOrderInSeqIdList(dense.ids, second) == 0);
+  if (is_turned) std::swap(first, second);
   const SegmentTable table(dense);
   return {{row_text(table, 0, first), row_text(table, 1, second)}, !is_nucleotide(first->mol)};
 }

@@ -24,7 +24,8 @@ struct AlignedText {
 };
 // No rows at all for damaged alignments.
 AlignedText read_rows(const DenseSeg& dense);
-// The first two rows, of sequences that the caller has; none, too, when there is only one.
+// The first two rows, of sequences that the caller has, in whichever order; none, too, when there
+// is only one.
 AlignedText read_pair(const DenseSeg& dense, Bioseq* first, Bioseq* second);
 
 // The letter's place in "-ACGT" (5 for any other), or in "-ABCDEFGHIKLMNPQRSTVWXYZU*".

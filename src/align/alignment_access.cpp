@@ -59,23 +59,28 @@ void complain_of_kind(const char* text, uint8_t kind) {
   post_error(kModule, SEV_WARNING, 0, 0, "%s%d\n", text, int(kind));
 }
 
-SeqId* ids_of_standard(StdSeg* segment) {
-  if (segment->ids && count(segment->ids) == segment->dim) return segment->ids;
-  segment->ids = SeqIdSetFree(segment->ids);
-  ListBuilder<SeqIdSetFree> ids;
-  for (const SeqLoc& location : each(segment->loc)) {
-    if (const SeqId* id = SeqLocId(&location)) {
-      ids.append(SeqIdDup(id));
-    } else {
-      post_error(kModule, SEV_WARNING, 0, 0, "SeqLoc in StdSeg has NULL SeqLocId()\n");
-    }
+// The identifier of a row: a null gap has none, but another segment may. Else that of all gaps.
+SeqId* id_of_row(const StdSeg* segments, int row) {
+  for (const StdSeg& segment : each(segments)) {
+    const SeqLoc* location = nth(segment.loc, row);
+    if (const SeqId* id = location ? SeqLocId(location) : nullptr) return SeqIdDup(id);
   }
-  const int32_t locations = count(segment->loc);
-  if (locations != segment->dim) {
+  post_error(kModule, SEV_WARNING, 0, 0, "SeqLoc in StdSeg has NULL SeqLocId()\n");
+  const Owned<SeqLoc, SeqLocFree> gap(GapToSeqLocEx(1, false));
+  return SeqIdDup(SeqLocId(gap.get()));
+}
+
+SeqId* ids_of_standard(StdSeg* first) {
+  const int32_t known = count(first->ids), rows = count(first->loc);
+  if (known > 0 && (known == rows_of(first->dim) || known == rows)) return first->ids;
+  if (rows != rows_of(first->dim)) {
     post_error(kModule, SEV_WARNING, 0, 0, "Number of SeqLocs differs from SeqAlign ssp->dim\n");
-    segment->dim = int16_t(locations);
+    first->dim = int16_t(rows);
   }
-  return segment->ids = ids.release();
+  SeqIdSetFree(first->ids);
+  ListBuilder<SeqIdSetFree> ids;
+  for (int row = 0; row < rows; ++row) ids.append(id_of_row(first, row));
+  return first->ids = ids.release();
 }
 
 uint8_t strand_of_standard(const SeqAlign* align, int row) {
@@ -203,6 +208,8 @@ SeqId* SeqIdPtrFromSeqAlign(const SeqAlign* align) {
 SeqId* SeqAlignId(const SeqAlign* align, int16_t row) {
   return nth(SeqIdPtrFromSeqAlign(align), row);
 }
+
+int32_t row_count(const SeqAlign* align) { return count(SeqIdPtrFromSeqAlign(align)); }
 
 bool SeqAlignFindSeqId(const SeqAlign* aligns, const SeqId* id) {
   return id && std::ranges::any_of(each(aligns), [id](const SeqAlign& align) {
@@ -377,7 +384,7 @@ RowPair SeqAlignBioseqsOrder(const SeqAlign* align, const Bioseq* first, const B
   RowPair rows;
   if (!align) return rows;
   const SeqId* ids = SeqIdPtrFromSeqAlign(align);
-  const bool pairwise = count(ids) == 2;  // records needn't tell their rows
+  const bool pairwise = row_count(align) == 2;
   if (second) rows.second = BioseqOrderInSeqIdList(ids, second);
   if (rows.second == -1 && pairwise) rows.second = 1;
   if (first) rows.first = BioseqOrderInSeqIdList(ids, first);
@@ -387,9 +394,8 @@ RowPair SeqAlignBioseqsOrder(const SeqAlign* align, const Bioseq* first, const B
     if (rows.second == 0 && pairwise) rows.first = 1;
   }
   // A sequence that is aligned with itself has both rows.
-  if (rows.first == 0 && rows.second == 0 && pairwise && BioseqMatch(second, ids->next)) {
-    rows.second = 1;
-  }
+  const bool in_both = rows.first == 0 && rows.second == 0 && pairwise;
+  if (in_both && BioseqMatch(second, ids->next)) rows.second = 1;
   return rows;
 }
 
@@ -595,7 +601,7 @@ bool SeqAlignWrite(SeqAlign* aligns, const char* path) {
   return written;
 }
 
-bool is_dim1seqalign(const SeqAlign* align) { return align && align->dim == 1; }
+bool is_dim1seqalign(const SeqAlign* align) { return align && row_count(align) == 1; }
 
 bool is_dim2seqalign(const SeqAlign* aligns) {
   if (!aligns || !aligns->next || !is_pairwise_dense(aligns)) return false;
@@ -606,8 +612,9 @@ bool is_dim2seqalign(const SeqAlign* aligns) {
 }
 
 bool is_fasta_seqalign(const SeqAlign* align) {
-  if (!has_segments(align) || align->segtype != SEGS_DENSEG || align->dim <= 2) return false;
+  if (!has_segments(align) || align->segtype != SEGS_DENSEG) return false;
   const DenseTable table{*dense(align)};
+  if (table.rows <= 2) return false;
   bool any_gap = false;
   for (int row = 0; row < table.rows; ++row) {
     bool in_gap = false;

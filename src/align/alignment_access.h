@@ -15,6 +15,7 @@ namespace quorl {
 // for each row get them from their locations first.
 SeqId* SeqIdPtrFromSeqAlign(const SeqAlign* align);
 SeqId* SeqAlignId(const SeqAlign* align, int16_t row);  // the list from that row on
+int32_t row_count(const SeqAlign* align);               // whatever its `dim` tells, if it does
 bool SeqAlignFindSeqId(const SeqAlign* aligns, const SeqId* id);
 // Puts a copy of `id` in the place of a row's identifier; only in dense segments and diagonals.
 SeqAlign* SeqAlignIdReplace(SeqAlign* align, int16_t row, const SeqId* id);

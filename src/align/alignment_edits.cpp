@@ -1,6 +1,5 @@
 #include "align/alignment_edits.h"
 
-#include <algorithm>
 #include <span>
 #include <utility>
 
@@ -120,14 +119,13 @@ SeqAlign* SeqAlignListDup(const SeqAlign* aligns) {
 
 SeqAlign* SeqAlignBioseqDeleteById(SeqAlign* aligns, const SeqId* id) {
   const auto is_lost = [id](SeqAlign& align) {
-    if (align.segtype == SEGS_DISC && align.segs) {  // its members differ in their sequences
+    if (align.segtype == SEGS_DISC && align.segs) {  // its members may have other sequences
       align.saip = SeqAlignIndexFree(align.saip);
       align.segs = SeqAlignBioseqDeleteById(static_cast<SeqAlign*>(align.segs), id);
       return !align.segs;
     }
-    const SeqId* rows = SeqIdPtrFromSeqAlign(&align);
-    if (SeqIdOrderInBioseqIdList(id, rows) <= 0) return false;
-    return align.segtype == SEGS_DENDIAG || std::ranges::distance(each(rows)) == 2 ||
+    if (SeqIdOrderInBioseqIdList(id, SeqIdPtrFromSeqAlign(&align)) <= 0) return false;
+    return align.segtype == SEGS_DENDIAG || row_count(&align) == 2 ||
            (align.segtype == SEGS_DENSEG && !remove_rows(&align, id));
   };
   free_where(&aligns, is_lost, SeqAlignFree);

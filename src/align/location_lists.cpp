@@ -31,6 +31,10 @@ void each_sequence(SeqEntry* entry, Visit visit) {
       entry, [](BioseqSet&) {}, visit);
 }
 
+void SAM_ExtractSipsCallback(SeqEntry* entry, void* nodes, int32_t, int16_t) {
+  static_cast<ListBuilder<ValNodeFree>*>(nodes)->add(0, record_of<Bioseq>(entry)->id);
+}
+
 }  // namespace
 
 int32_t MaxLengthSeqLoc(const SeqLoc* locations) {
@@ -98,7 +102,7 @@ SeqLoc* SeqEntryToSeqLoc(SeqEntry* entry, SequenceFilter filter) {
 
 ValNode* SAM_ExtractSips(SeqEntry* entry) {
   ListBuilder<ValNodeFree> nodes;
-  BioseqList(entry, &nodes, [](SeqEntry* one, void* list, int32_t, int16_t) { static_cast<ListBuilder<ValNodeFree>*>(list)->add(0, record_of<Bioseq>(one)->id); }, 0, 0);
+  BioseqList(entry, &nodes, SAM_ExtractSipsCallback, 0, 0);
   return nodes.release();
 }
 

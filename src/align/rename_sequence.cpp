@@ -47,26 +47,26 @@ void name_by_accession(SeqId** ids) {
   }
 }
 
-// A location may have parts on several sequences.
-void rename_parts(SeqLoc* location, const SeqId* old_ids, const SeqId* new_id) {
-  for (SeqLoc& part : parts_of(location)) {
-    const SeqId* id = SeqLocId(&part);
-    if (id && SeqIdIn(id, old_ids)) SeqLocReplaceID(&part, new_id);
-  }
-}
-
-// What the sequences of a record are put together from.
-void rename_segments(SeqEntry* entry, const SeqId* old_ids, const SeqId* new_id) {
-  walk_entry(
-      entry, [](BioseqSet&) {},
-      [=](Bioseq& sequence) {
-        for (SeqLoc& segment : each(sequence_segments(&sequence))) {
-          rename_parts(&segment, old_ids, new_id);
-        }
-        for (DeltaSeq& part : each(sequence_delta_parts(&sequence))) {
-          if (part.choice == DELTA_LOC) rename_parts(record_of<SeqLoc>(&part), old_ids, new_id);
-        }
-      });
+// In all that a record says of the sequence: features, graphs, and the sequences built of it.
+void rename_in_entry(SeqEntry* entry, const SeqId* old_ids, const SeqId* new_id) {
+  each_feature_in(
+      entry, [=](SeqFeat& feature) { ReplaceSeqIdWithSeqIdInFeat(old_ids, new_id, &feature); });
+  struct Names {
+    const SeqId *old, *now;
+  } names{old_ids, new_id};
+  VisitGraphsInSep(entry, &names, [](SeqGraph* graph, void* data) {
+    const auto& names = *static_cast<const Names*>(data);
+    SeqLocReplaceID(graph->loc, names.now, names.old);
+  });
+  const auto ignore = [](BioseqSet&) {};
+  walk_entry(entry, ignore, [=](Bioseq& sequence) {
+    for (SeqLoc& segment : each(sequence_segments(&sequence))) {
+      SeqLocReplaceID(&segment, new_id, old_ids);
+    }
+    for (DeltaSeq& part : each(sequence_delta_parts(&sequence))) {
+      if (part.choice == DELTA_LOC) SeqLocReplaceID(record_of<SeqLoc>(&part), new_id, old_ids);
+    }
+  });
 }
 
 }  // namespace
@@ -103,9 +103,7 @@ void SAM_ReplaceGI(SeqAlign* aligns) {
 
 void ReplaceSeqIdWithSeqIdInFeat(const SeqId* old_ids, const SeqId* new_id, SeqFeat* feature) {
   if (!old_ids || !new_id || !feature) return;
-  const auto rename = [&](SeqLoc* location) {
-    if (location) rename_parts(location, old_ids, new_id);
-  };
+  const auto rename = [&](SeqLoc* location) { SeqLocReplaceID(location, new_id, old_ids); };
   rename(feature->location);
   rename(feature->product);
   if (feature->data.choice == SEQFEAT_RNA) {
@@ -132,16 +130,7 @@ void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* e
     const SearchScope scope(entry);
     sequence = BioseqFind(old.get());
   }
-  each_feature_in(
-      entry, [&](SeqFeat& feature) { ReplaceSeqIdWithSeqIdInFeat(old.get(), new_id, &feature); });
-  rename_segments(entry, old.get(), new_id);
-  struct Names {
-    const SeqId *old, *now;
-  } names{old.get(), new_id};
-  VisitGraphsInSep(entry, &names, [](SeqGraph* graph, void* data) {
-    const auto& names = *static_cast<const Names*>(data);
-    if (graph->loc) rename_parts(graph->loc, names.old, names.now);
-  });
+  rename_in_entry(entry, old.get(), new_id);
   if (!sequence) return;
   for (SeqId** link = &sequence->id; *link; link = &(*link)->next) {
     if (!SeqIdMatch(*link, old.get())) continue;
@@ -154,11 +143,7 @@ void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* e
 Bioseq* BioseqReplaceID(Bioseq* sequence, const SeqId* new_id) {
   if (!sequence || !sequence->id || !new_id) return sequence;
   const Owned<SeqId, SeqIdSetFree> old(sequence->id);
-  SeqEntry* top = top_entry_of(sequence);
-  each_feature_in(top, [&](SeqFeat& feature) {
-    ReplaceSeqIdWithSeqIdInFeat(old.get(), new_id, &feature);
-  });
-  rename_segments(top, old.get(), new_id);
+  rename_in_entry(top_entry_of(sequence), old.get(), new_id);
   sequence->id = SeqIdDup(new_id);
   SeqMgrReplaceInBioseqIndex(sequence);
   return sequence;

@@ -245,11 +245,12 @@ bool has_possible_range(const DenseSeg& dense) {
   return true;
 }
 
-bool has_possible_range(const DenseDiag& pair) {
-  constexpr int32_t kMost = std::numeric_limits<int32_t>::max();
-  return pair.len > 0 && std::ranges::all_of(std::span(pair.starts, 2), [&](int32_t start) {
-           return start >= 0 && start <= kMost - pair.len;
-         });
+bool has_possible_range(const DenseDiag& diagonal) {
+  if (diagonal.len <= 0) return false;
+  const int32_t last_start = std::numeric_limits<int32_t>::max() - diagonal.len;
+  const std::span starts(diagonal.starts, size_t(rows_of(diagonal.dim)));
+  return std::ranges::all_of(starts,
+                             [=](int32_t start) { return start >= 0 && start <= last_start; });
 }
 
 bool is_sound(const DenseSeg& dense) {

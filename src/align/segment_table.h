@@ -20,6 +20,8 @@
 
 namespace quorl {
 
+inline constexpr size_t kMostRecordRows = INT16_MAX;  // what would have more can't be made
+
 class SegmentTable {
  public:
   // What one row has in one segment.
@@ -100,8 +102,8 @@ constexpr int32_t first_number(int32_t start, int32_t length, uint8_t strand) {
 
 // Files can have segments of any length at any place: do positions and columns fit their numbers?
 bool has_possible_range(const DenseSeg& dense);
-// In both rows of a pair, with at least one column.
-bool has_possible_range(const DenseDiag& pair);
+// In all rows, with at least one column.
+bool has_possible_range(const DenseDiag& diagonal);
 // An identifier for each row, and at least one column, too: nothing else gets an index.
 bool is_sound(const DenseSeg& dense);
 // What edits may change: the dense segments of an alignment with a possible range, else null.

@@ -1,6 +1,6 @@
 // What the object manager keeps inside the records themselves: the number of each item, its parent
-// and the link that points to it. The data model only clears it; the object manager's visitors
-// fill it.
+// and the link that points to it. The data model only clears it. Sequences and sets learn of their
+// parent when they are connected, all else comes from the object manager's visitors.
 #pragma once
 
 #include "runtime/types.h"

@@ -64,17 +64,12 @@ BioseqSet* set_around(const IndexBlock& index) {
 
 SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence) {
   if (!sequence) return GetTopSeqEntryForEntityID(entity);
-  // The registry knows the sets before the items have numbers.
-  const Hold manager;
   SeqEntry* best = sequence->entry;
-  for (const ObjMgrData* record = ObjMgrFindByData(manager, sequence); record;
-       record = ObjMgrFindByData(manager, record->parentptr)) {
-    best = static_cast<SeqEntry*>(record->choice);
-    if (record->parenttype != OBJ_BIOSEQSET) break;
-    const auto* set = static_cast<const BioseqSet*>(record->parentptr);
+  for (const BioseqSet* set = set_around(sequence->index); set; set = set_around(set->index)) {
     const bool belongs = set->class_ == SETCLASS_NUC_PROT || set->class_ == SETCLASS_SEGSET ||
                          set->class_ == SETCLASS_PARTS;
     if (!belongs) break;
+    best = set->entry;
   }
   return best;
 }

@@ -17,7 +17,7 @@ SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity);  // of a submission: the f
 std::vector<SeqEntry*> top_entries(uint16_t entity);   // of a submission: all of them
 // The entry at the top that holds a sequence or set, be it a later one of a submission.
 SeqEntry* top_entry_of(const void* record);
-// The set right around a sequence or set whose record is numbered; null for none.
+// The set right around a sequence or set; null for none.
 BioseqSet* set_around(const IndexBlock& index);
 // The outermost entry that belongs with the sequence: its nucleotide-protein or segmented set.
 SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence);

@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <utility>
 
+#include "objects/entry.h"
+#include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
@@ -65,6 +67,18 @@ void set_wrapper(ObjMgr& manager, Registered* record, uint16_t type, SeqEntry* w
   record->choicetype = type;
   record->choice = wrapper;
   if (wrapper) manager.wrapped[wrapper] = record;
+}
+
+// Sequences and sets know their entry and what they stand in, too: who walks up from them asks no
+// registry, and needs no numbered items.
+void note_place(const Registered* record) {
+  const auto note = [record](auto* own) {
+    own->entry = static_cast<SeqEntry*>(record->choice);
+    own->index.parent_type = record->parenttype;
+    own->index.parent = record->parentptr;
+  };
+  if (record->datatype == OBJ_BIOSEQ) note(static_cast<Bioseq*>(record->dataptr));
+  if (record->datatype == OBJ_BIOSEQSET) note(static_cast<BioseqSet*>(record->dataptr));
 }
 
 // An entity that ceases to be one: by deletion, or because it becomes a part of another.
@@ -277,6 +291,7 @@ bool ObjMgrConnect(uint16_t type, void* data, uint16_t parent_type, void* parent
   }
   record->parenttype = parent_type;
   record->parentptr = parent;
+  note_place(record);
   if (!parent || ObjMgrLookup(manager, parent)) return true;
   post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrConnect: parent pointer [%ld] type [%d] not found",
              number_of(parent), parent_type);
@@ -289,6 +304,7 @@ bool ObjMgrDetach(uint16_t type, void* data) {
   Registered* record = ObjMgrAddFunc(manager, type, data);
   record->parenttype = 0;
   record->parentptr = nullptr;
+  note_place(record);
   return true;
 }
 
@@ -312,6 +328,7 @@ bool ObjMgrSetChoice(uint16_t choice_type, SeqEntry* choice, void* data) {
   const Hold manager;
   if (Registered* record = ObjMgrLookup(manager, data)) {
     set_wrapper(manager, record, choice_type, choice);
+    note_place(record);
     return true;
   }
   post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrChoice: pointer [%ld] type [%d] not found",

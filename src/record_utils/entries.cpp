@@ -12,20 +12,12 @@
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "seqaccess/features/index.h"
-#include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
 
 namespace {
-
-const BioseqSet* registered_set_around(const void* record) {
-  const ObjMgrData* known = SeqMgrGetOmdpForPointer(record);
-  return known && known->parenttype == OBJ_BIOSEQSET
-             ? static_cast<const BioseqSet*>(known->parentptr)
-             : nullptr;
-}
 
 bool is_transcript(uint8_t biomol) {
   return (biomol >= BIOMOL_PRE_RNA && biomol <= BIOMOL_SCRNA) ||
@@ -53,7 +45,6 @@ Bioseq* GetBioseqGivenSeqLoc(const SeqLoc* location, uint16_t entity) {
     if (part.choice == SEQLOC_NULL) continue;
     Bioseq* sequence = in_entity(BioseqFind(SeqLocId(&part)));
     if (!sequence) return nullptr;
-    number_items(sequence);  // this also tells it its parents
     Bioseq* nucleotide =
         FindNucBioseq(GetBestTopParentForData(ObjMgrGetEntityIDForPointer(sequence), sequence));
     return nucleotide ? nucleotide : sequence;
@@ -63,8 +54,8 @@ Bioseq* GetBioseqGivenSeqLoc(const SeqLoc* location, uint16_t entity) {
 
 bool IsmRNASequenceInGenProdSet(Bioseq* sequence) {
   if (!sequence || sequence->mol != MOL_RNA) return false;
-  const BioseqSet* set = registered_set_around(sequence);
-  if (set && set->class_ == SETCLASS_NUC_PROT) set = registered_set_around(set);
+  const BioseqSet* set = set_around(sequence->index);
+  if (set && set->class_ == SETCLASS_NUC_PROT) set = set_around(set->index);
   if (!set || set->class_ != SETCLASS_GEN_PROD_SET) return false;
   const auto* info = first_record<MolInfo>(sequence, DESCR_MOLINFO);
   return info && is_transcript(info->biomol);

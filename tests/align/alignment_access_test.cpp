@@ -67,6 +67,16 @@ TEST(AlignmentAccess, StandardSegmentsTakeStrandsAndIdentifiersFromTheirLocation
   EXPECT_EQ(SeqAlignCountSegs(align.get()), 2);
 }
 
+TEST(AlignmentAccess, RowsThatBeginWithANullGapKeepTheirPlace) {
+  const OwnedAlign align(
+      make_standard({{null_location(), null_location(), interval("lcl|s", 0, 9)},
+                     {interval("lcl|q", 5, 9), null_location(), interval("lcl|s", 10, 14)}}));
+  const SeqId* ids = SeqIdPtrFromSeqAlign(align.get());
+  EXPECT_EQ(seqid_text(ids, SEQID_TEXT_FASTA_SHORT), "lcl|q");
+  EXPECT_EQ(seqid_text(ids->next->next, SEQID_TEXT_FASTA_SHORT), "lcl|s");
+  EXPECT_EQ(SeqIdPtrFromSeqAlign(align.get()), ids) << "the list that callers hold";
+}
+
 TEST(AlignmentAccess, DiscontinuousAlignmentsCombineTheirMembers) {
   for (uint8_t strand : {kPlus, kMinus}) {
     SeqAlign* members =
@@ -85,6 +95,8 @@ TEST(AlignmentAccess, TwoSequencesFindTheirRows) {
                    c = make_sequence("lcl|c", "ACGT");
   Bioseq *const A = sequence_of(a), *const B = sequence_of(b), *const C = sequence_of(c);
   const OwnedAlign two(make_dense({"a", "b"}, {0, 0}, {4}));
+  two->dim = 0;  // which records may leave out
+  const OwnedAlign itself(make_dense({"a", "a"}, {0, 4}, {4}));
   const OwnedAlign three(make_dense({"a", "b", "x"}, {0, 0, 0}, {4}));
   struct Case {
     const SeqAlign* align;
@@ -97,6 +109,7 @@ TEST(AlignmentAccess, TwoSequencesFindTheirRows) {
            Case{two.get(), B, A, 1, 0},
            Case{two.get(), nullptr, A, 1, 0},
            Case{two.get(), B, nullptr, 1, 0},
+           Case{itself.get(), A, A, 0, 1},
            Case{three.get(), A, C, 0, -1},
            Case{three.get(), nullptr, B, 0, 1},
            Case{nullptr, A, B, -1, -1},
@@ -209,6 +222,8 @@ TEST(AlignmentAccess, EntriesTakeAlignmentsAndLoseRows) {
   features->type = ANNOT_FTABLE;
   SeqAlign* aligns = make_dense({"a", "b"}, {0, 0}, {4});
   aligns->next = make_dense({"a", "b", "c"}, {0, 0, 0}, {4});
+  aligns->next->next =
+      set_of({make_dense({"a", "b"}, {0, 0}, {4}), make_dense({"a", "c"}, {0, 0}, {4})}).release();
   SeqAnnot* annotation = SeqAnnotForSeqAlign(aligns);
   SeqAlignAddInSeqEntry(entry.get(), annotation);
   EXPECT_EQ(features->next, annotation);
@@ -216,8 +231,10 @@ TEST(AlignmentAccess, EntriesTakeAlignmentsAndLoseRows) {
   const OwnedId b(local_id_make("b"));
   SeqAlignBioseqDeleteByIdFromSeqEntry(entry.get(), b.get());
   const auto* left = static_cast<const SeqAlign*>(annotation->data);
-  ASSERT_EQ(SeqAlignCount(left), 1);
+  ASSERT_EQ(SeqAlignCount(left), 2);
   EXPECT_EQ(left->dim, 2);
+  EXPECT_EQ(SeqAlignCount(static_cast<const SeqAlign*>(left->next->segs)), 1)
+      << "of a set, the members without it";
 }
 
 class AlignmentFiles : public InTestDirectory {};

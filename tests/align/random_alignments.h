@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <random>
+#include <span>
 #include <vector>
 
 #include "align/segment_table.h"
@@ -72,6 +73,20 @@ inline std::vector<Residue> residues_of(const Columns& columns, size_t row) {
     if (column[row] != kGap) residues.push_back(column[row]);
   }
   return residues;
+}
+
+// Columns from..to of some rows, of the sequences "row1", "row2" ... that these are in the table.
+inline SeqAlign* part_of(const SegmentTable& table, std::span<const int> rows, int32_t from,
+                         int32_t to, bool turned = false) {
+  SegmentTable part = table.only_rows(rows);
+  part.keep(from, to);
+  part.drop_empty();
+  if (turned) part.reverse();
+  ListBuilder<SeqIdSetFree> ids;
+  for (const int row : rows) {
+    ids.append(local_id_make(("row" + std::to_string(row + 1)).c_str()));
+  }
+  return new_dense_align(part, ids.head());
 }
 
 // The alignment of sequences "row1", "row2" ...

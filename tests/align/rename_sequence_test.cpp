@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "objects/graph.h"
+#include "seqaccess/residues/seq_stream.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/submission.h"
@@ -42,6 +43,41 @@ TEST(RenamedSequences, KeepTheirOtherIdentifiers) {
   EXPECT_EQ(name_of(coding->location), "lcl|only ");
   SeqAnnotReplaceID(sequence->annot, parse_id("lcl|all").get());
   EXPECT_EQ(name_of(elsewhere->location), "lcl|all ");
+}
+
+TEST(RenamedSequences, StayPartOfOthers) {
+  using Rename = void (*)(SeqEntry*);
+  const Rename ways[] = {
+      [](SeqEntry*) {
+        BioseqReplaceID(BioseqFind(parse_id("lcl|dna").get()), parse_id("lcl|new").get());
+      },
+      [](SeqEntry* entry) {
+        ReplaceSeqIdWithSeqId(parse_id("lcl|dna").get(), parse_id("lcl|new").get(), entry);
+      },
+  };
+  for (const Rename rename : ways) {
+    AnnotatedRecord record(10);
+    Bioseq* other = record.add_sequence("lcl|other", 10, true);
+    const SeqFeat* gene = record.gene(joined(on_dna(3, 9), interval("lcl|other", 0, 2)), "x");
+    Bioseq* segmented = record.add_sequence("lcl|segmented", 0, true);
+    segmented->repr = REPR_SEG;
+    segmented->seq_ext_type = SEQEXT_SEG;
+    segmented->seq_ext = on_dna(0, 9);
+    segmented->length = 10;
+    Bioseq* scaffold = record.add_sequence("lcl|scaffold", 0, true);
+    scaffold->repr = REPR_DELTA;
+    scaffold->seq_ext_type = SEQEXT_DELTA;
+    scaffold->seq_ext = ValNodeAddPointer(nullptr, DELTA_LOC, on_dna(0, 9));
+    scaffold->length = 10;
+
+    rename(record.top());
+    EXPECT_EQ(streamed_letters(segmented, 0), "AAAAAAAAAA");
+    EXPECT_EQ(streamed_letters(scaffold, 0), "AAAAAAAAAA");
+    std::string names;
+    for (const SeqLoc& part : parts_of(gene->location)) names += name_of(&part);
+    EXPECT_EQ(names, "lcl|new lcl|other ");
+    EXPECT_EQ(names_of(other->id), "lcl|other ");
+  }
 }
 
 TEST(RenamedSequences, LeaveTheOthersOfTheirRecord) {

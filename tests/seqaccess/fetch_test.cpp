@@ -202,6 +202,13 @@ TEST_F(LocalFetch, AsnLibrariesHaveOneMasterIndex) {
   EXPECT_EQ(fetch("lcl|own"), "8 dna") << "in memory by now";
   EXPECT_EQ(fetch("vq|AB000003.1"), "");
 
+  for (const char* name : {"binary.asn", "copy.aso"}) {
+    const std::string data = read(name);
+    write(name, data.substr(0, data.size() - 20));
+  }
+  ObjMgrFreeCache(kAllLoaded);
+  EXPECT_EQ(fetch("vq|AB000002.1"), "") << "the index is older";
+
   write("index/master.idx", "(1\t../binary.idx)\n<1>\nAB000009.1\t0\t1\n");
   AsnIndexedLibFetchEnable(indexes.c_str(), true);
   EXPECT_EQ(fetch("vq|AB000009.1"), "") << "a name is no path";

@@ -42,12 +42,12 @@ TEST(SimpleSequences, AreRecordsOfTheObjectManager) {
 
   std::string text =
       "Bioseq ::= { id { kxbbsq 5 } , inst { repr raw , mol aa , length 3 , "
-      "seq-data iupacaa \"MKV\" } }";
+      "seq-data iupacaa \"K*-\" } }";
   AsnIoMem* in = AsnIoMemOpen("r", text.data(), text.size());
   void* record = type->asnread(in->stream, nullptr);
   AsnIoMemClose(in);
   ASSERT_TRUE(record);
-  EXPECT_EQ(static_cast<SimpleSeq*>(record)->residues, "MKV");
+  EXPECT_EQ(static_cast<SimpleSeq*>(record)->residues, "K*-") << "letters stay as they are";
   ObjMgrFree(OBJ_FASTA, record);
 }
 

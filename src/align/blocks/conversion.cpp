@@ -173,6 +173,7 @@ BlockList Blockify(const SeqAlign* align) {
 SeqAlign* DeBlockify(const BlockList& blocks) {
   if (blocks.empty()) return nullptr;
   const size_t rows = blocks[0].segments.size();
+  if (rows > kMostRecordRows) return nullptr;
   SegmentTable table{int(rows)};
   std::vector<SegmentTable::Cell> cells(rows);
   for (const AlignBlock& block : blocks) {

@@ -199,7 +199,7 @@ SeqAlign* SeqAlignListMergeAll(const SeqAlign* aligns) {
     }
     ids.insert(ids.end(), added.begin(), added.end());
   }
-  if (merged->rows() > INT16_MAX) return nullptr;  // more than a record can have
+  if (size_t(merged->rows()) > kMostRecordRows) return nullptr;
   ListBuilder<SeqIdSetFree> names;
   for (const SeqId* id : ids) names.append(id ? SeqIdDup(id) : new_record<SeqId>());
   SeqAlign* all = new_dense_align(merged->table(), names.head());

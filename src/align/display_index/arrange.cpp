@@ -116,7 +116,11 @@ bool choose_master(SeqAlign* parent) {
 
 void arrange_in_order(SeqAlign* parent) {
   AMAlignIndex* index = parent_index(parent);
+  const SeqAlign* first = index->saps.front();
+  const uint8_t strand = strand_in_child(first, 1);
   const bool has_master = choose_master(parent);
+  // Children that are turned round follow each other the other way round.
+  if (strand_in_child(first, 1) != strand) std::ranges::reverse(index->saps);
   if (has_master) sort_on_master(index);
   AlnMgrMakeAlignCoords(index, index->saps);
   AlnMgrGetRowsForPartial(index);

@@ -40,7 +40,42 @@ bool index_child(SeqAlign* align) {
   return true;
 }
 
+// The rows of a child that belong to the rows of another one; none unless both have the same
+// sequences, each once.
+std::vector<int> rows_like(const SeqAlign* other, const SeqAlign* child) {
+  std::vector<int> rows;
+  for (const SeqId& id : each(dense_of(other)->ids)) {
+    const int row = AlnMgrContainsID(child, &id) - 1;
+    if (row < 0 || std::ranges::find(rows, row) != rows.end()) return {};
+    rows.push_back(row);
+  }
+  return child_rows(child) == int32_t(rows.size()) ? rows : std::vector<int>();
+}
+
+// Children may have their rows in another order than the first one, or begin at the other end.
+// Neither says anything about the sequences: they are turned like the first one.
+void turn_alike(SeqAlign* children) {
+  const SegmentTable first(*dense_of(children));
+  for (SeqAlign& child : each(children->next)) {
+    const std::vector<int> rows = rows_like(children, &child);
+    if (rows.empty()) continue;
+    SegmentTable table = SegmentTable(*dense_of(&child)).only_rows(rows);
+    int alike = 0, turned = 0;
+    for (int row = 0; row < table.rows(); ++row) {
+      if (first.range(row).empty() || table.range(row).empty()) continue;
+      ++(first.is_minus(row) == table.is_minus(row) ? alike : turned);
+    }
+    const bool runs_backwards = turned > 0 && alike == 0;
+    if (!runs_backwards && std::ranges::is_sorted(rows)) continue;
+    if (runs_backwards) table.reverse();
+    table.store(dense_of(&child));
+    SeqIdSetFree(std::exchange(dense_of(&child)->ids, SeqIdSetDup(dense_of(children)->ids)));
+    index_child(&child);
+  }
+}
+
 bool arranged(SeqAlign* parent, bool force) {
+  turn_alike(children_of(parent));
   AlnMgrIndexParentSA(parent);
   if (!can_be_laid_out(children_of(parent)) || !AlnMgrMakeFakeMultipleEx(parent, force)) {
     free_index(parent);

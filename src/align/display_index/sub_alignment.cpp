@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 #include <iterator>
 #include <set>
 #include <utility>
@@ -95,7 +94,7 @@ SeqAlign* AlnMgrGetSubAlign(SeqAlign* align, int32_t from, int32_t to) {
   const int32_t length = AlnMgrGetAlnLength(align, false);
   if (to < 0) to = length - 1;
   if (from < 0 || from > to || to >= length) return nullptr;
-  if (AlnMgrGetNumRows(align) > std::numeric_limits<int16_t>::max()) return nullptr;
+  if (size_t(AlnMgrGetNumRows(align)) > kMostRecordRows) return nullptr;
   const auto ids = row_ids(align);
   ListBuilder<SeqAlignSetFree, SeqAlign> parts;
   for (int32_t block = 1; block <= AlnMgrGetNumAlnBlocks(align); ++block) {

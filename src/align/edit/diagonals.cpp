@@ -206,7 +206,7 @@ SeqAlign* SeqLocToFastaSeqAlign(const ValNode* locations) {
     ends.insert(SeqLocLen(location));
     ids.append(SeqIdDup(SeqLocId(location)));
   }
-  if (rows.empty() || rows.size() > INT16_MAX) return nullptr;  // records can't have more
+  if (rows.empty() || rows.size() > kMostRecordRows) return nullptr;
   SegmentTable table(int(rows.size()));
   int32_t column = 0;
   for (const int32_t end : ends) {

@@ -26,16 +26,13 @@ DenseSeg* dense_of(const SeqAlign& align) {
   return align.segtype == SEGS_DENSEG ? static_cast<DenseSeg*>(align.segs) : nullptr;
 }
 
-// The member that is or holds an entry; null for none.
-SeqEntry* member_with(SeqEntry* members, const SeqEntry* entry) {
-  for (SeqEntry& member : each(members)) {
-    if (&member == entry) return &member;
-    if (member.choice == ENTRY_SET && member.data.pointer_value &&
-        member_with(record_of<BioseqSet>(&member)->seq_set, entry)) {
-      return &member;
-    }
+// The outermost entry around a sequence. The sets of a database say nothing of their own.
+SeqEntry* record_around(const Bioseq* sequence) {
+  SeqEntry* entry = sequence->entry;
+  for (const BioseqSet* set = set_around(sequence->index); set; set = set_around(set->index)) {
+    if (set->class_ != SETCLASS_MARDECK) entry = set->entry;
   }
-  return nullptr;
+  return entry;
 }
 
 // Every sequence gets alignments of its own.
@@ -104,15 +101,7 @@ bool ReplaceSeqAlignInSeqEntry(uint16_t entity, uint32_t item, SeqAlign* aligns)
   SeqEntry* parent = GetBestTopParentForItemID(entity, item, OBJ_BIOSEQ);
   if (!parent || !parent->data.pointer_value) return false;
   const bool is_sequence = parent->choice == ENTRY_SEQ;
-  SeqEntry* entry = is_sequence ? top_entry_of(parent->data.pointer_value) : parent;
-  // The sets around a record of a database say nothing of their own.
-  while (entry && entry->choice == ENTRY_SET && entry->data.pointer_value &&
-         record_of<BioseqSet>(entry)->class_ == SETCLASS_MARDECK) {
-    SeqEntry* members = record_of<BioseqSet>(entry)->seq_set;
-    SeqEntry* own = member_with(members, parent);
-    entry = own ? own : members;
-  }
-  if (!entry || !entry->data.pointer_value) return false;
+  SeqEntry* entry = is_sequence ? record_around(record_of<Bioseq>(parent)) : parent;
   if (entry->choice == ENTRY_SEQ) {
     return sap_replace(record_of<Bioseq>(entry)->annot, aligns, ANNOT_ALIGN);
   }

@@ -1,23 +1,24 @@
 #include "align/edit/gaps_for_ns.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <string>
 #include <string_view>
-#include <utility>
+#include <vector>
 
 #include "align/edit/insert_delete.h"
-#include "align/edit/insert_letters.h"
 #include "objects/annotation.h"
 #include "objects/general.h"
-#include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
+#include "objmgr/registry.h"
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
-#include "seqaccess/gather/stack_interval.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/records/align_scores.h"
+#include "seqaccess/records/feature_tables.h"
 #include "seqaccess/records/sequence_edit.h"
 #include "seqaccess/residues/convert.h"
 #include "seqaccess/residues/fetched_letters.h"
@@ -57,26 +58,54 @@ class RunLengths {
   const bool longer_unknown_, longer_known_;
 };
 
-// Calls change(alignments) for each annotation that aligns the sequence; it gives the new list.
-template <class Change>
-void change_alignments(Bioseq* sequence, Change change) {
-  for (SeqAnnot* annot : FindAlignSeqAnnotsForBioseq(sequence)) {
-    annot->data = change(static_cast<SeqAlign*>(annot->data));
+// A run of N that stands for a gap.
+struct Gap {
+  int32_t from, to;
+  bool is_unknown;
+  int32_t length() const { return is_unknown ? kUnknownLength : to - from + 1; }
+  int32_t growth() const { return length() - (to - from + 1); }
+};
+
+std::vector<Gap> find_gaps(std::string_view letters, const RunLengths& lengths) {
+  std::vector<Gap> gaps;
+  for (size_t start = 0; (start = letters.find('N', start)) != letters.npos;) {
+    const size_t end = std::min(letters.find_first_not_of('N', start), letters.size());
+    const auto run = int32_t(end - start);
+    if (lengths.NeedToConvert(run)) {
+      gaps.push_back({int32_t(start), int32_t(end) - 1, lengths.IsGapUnknown(run)});
+    }
+    start = end;
   }
+  return gaps;
 }
 
-// Gives the run at `position` the length of unknown gaps, in everything that lies on the sequence.
-void FixGapLength(Bioseq* sequence, int32_t position, int32_t length) {
-  if (length > kUnknownLength) {
-    const StackInterval beyond(position + kUnknownLength, position + length - 1, STRAND_PLUS,
-                               sequence->id);
-    SeqDeleteByLoc(beyond, true, false);
-    change_alignments(sequence, [&](SeqAlign* all) { return SeqAlignDeleteByLoc(beyond, all); });
-  } else if (length < kUnknownLength) {
-    const int32_t missing = kUnknownLength - length;
-    insertchar(std::string(size_t(missing), 'N'), position, sequence->id, sequence->mol, false);
-    const StackInterval added(position, position + missing - 1, STRAND_PLUS, sequence->id);
-    change_alignments(sequence, [&](SeqAlign* all) { return SeqAlignInsertByLoc(added, all); });
+// Where gaps are longer or shorter than their runs, all that lies on the sequence follows.
+void FixGapLengths(Bioseq* sequence, const std::vector<Gap>& gaps) {
+  SequenceMove move{.sequence = sequence, .kept = {}};
+  std::vector<ResidueChange> changes;
+  int32_t from = 0, lands = 0;  // of what comes next
+  const auto keep_until = [&](int32_t end) {
+    if (from < end) move.kept.push_back({from, end - 1, lands});
+    lands += end - from;
+    from = end;
+  };
+  for (const Gap& gap : gaps) {
+    const int32_t growth = gap.growth();
+    if (growth == 0) continue;
+    // What comes stands in front of the run, what goes at its end.
+    keep_until(growth > 0 ? gap.from : gap.to + 1 + growth);
+    changes.push_back({lands, growth});
+    if (growth > 0) {
+      lands += growth;
+    } else {
+      from -= growth;
+    }
+  }
+  if (changes.empty()) return;
+  keep_until(sequence->length);
+  move_entity_features(move);
+  for (SeqAnnot* annot : FindAlignSeqAnnotsForBioseq(sequence)) {
+    annot->data = follow_changes(sequence->id, changes, static_cast<SeqAlign*>(annot->data));
   }
 }
 
@@ -96,7 +125,6 @@ class DeltaBuilder {
     literal->fuzz = IntFuzzNew();
     literal->fuzz->choice = FUZZ_LIM;
   }
-  int32_t length() const { return length_; }
   DeltaSeq* release() { return pieces_.release(); }
 
  private:
@@ -104,11 +132,9 @@ class DeltaBuilder {
     SeqLit* literal = SeqLitNew();
     literal->length = length;
     pieces_.add(DELTA_LITERAL, literal);
-    length_ += length;
     return literal;
   }
   ListBuilder<DeltaSeqSetFree> pieces_;
-  int32_t length_ = 0;
 };
 
 }  // namespace
@@ -116,37 +142,28 @@ class DeltaBuilder {
 void ConvertNsToGaps(Bioseq* sequence, const std::optional<GapRuns>& runs) {
   if (!sequence || sequence->repr != REPR_RAW || sequence->mol == MOL_AA) return;
   const std::string letters = GetSequenceByBsp(sequence);
-  const RunLengths lengths(runs);
-  // The pieces get the residues: with each gap only what lies on the sequence has to move.
-  auto* residues = static_cast<ByteStore*>(std::exchange(sequence->seq_data, nullptr));
-  sequence->repr = REPR_VIRTUAL;
+  const std::vector<Gap> gaps = find_gaps(letters, RunLengths(runs));
+  int64_t length = std::ssize(letters);
+  for (const Gap& gap : gaps) length += gap.growth();
+  if (gaps.empty() || length > INT32_MAX) return;
+  FixGapLengths(sequence, gaps);
+
   DeltaBuilder pieces;
   size_t done = 0;  // letters that are in the pieces
-  for (size_t start = 0; (start = letters.find('N', start)) != letters.npos;) {
-    const size_t end = std::min(letters.find_first_not_of('N', start), letters.size());
-    const auto length = int32_t(end - start);
-    if (lengths.NeedToConvert(length)) {
-      pieces.AddSeqLitData(std::string_view(letters).substr(done, start - done));
-      const bool is_unknown = lengths.IsGapUnknown(length);
-      if (is_unknown) FixGapLength(sequence, pieces.length(), length);
-      pieces.AddGap(is_unknown ? kUnknownLength : length, is_unknown);
-      done = end;
-    }
-    start = end;
-  }
-  if (done == 0) {
-    sequence->seq_data = residues;
-    sequence->repr = REPR_RAW;
-    return;
+  for (const Gap& gap : gaps) {
+    pieces.AddSeqLitData(std::string_view(letters).substr(done, size_t(gap.from) - done));
+    pieces.AddGap(gap.length(), gap.is_unknown);
+    done = size_t(gap.to) + 1;
   }
   pieces.AddSeqLitData(std::string_view(letters).substr(done));
 
-  Qel_BSFree(residues);
+  sequence->seq_data = Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
   sequence->seq_data_type = 0;
   sequence->repr = REPR_DELTA;
   sequence->seq_ext_type = SEQEXT_DELTA;
-  sequence->length = pieces.length();
+  sequence->length = int32_t(length);
   sequence->seq_ext = pieces.release();
+  SeqMgrClearFeatureIndexes(ObjMgrGetEntityIDForPointer(sequence), nullptr);
   BioseqPack(sequence);
 }
 

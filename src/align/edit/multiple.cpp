@@ -191,8 +191,7 @@ SeqAnnot* refuse(const char* text) {
 }
 
 bool is_pair_or_diagonal(const SeqAlign& align) {
-  return align.segtype == SEGS_DENDIAG ||
-         std::ranges::distance(each(SeqIdPtrFromSeqAlign(&align))) == 2;
+  return align.segtype == SEGS_DENDIAG || row_count(&align) == 2;
 }
 // In another row than the first?
 bool has_partner(const SeqAlign& align, const SeqId* id) {
@@ -296,7 +295,7 @@ SeqAnnot* LocalAlignToSeqAnnotDimn(const std::vector<std::string>& rows, const S
   if (std::ranges::any_of(rows, [&](const auto& row) { return row.size() != length; })) {
     return refuse("Sequence alignment of different lengths");
   }
-  if (rows.size() > INT16_MAX) return refuse("Too many sequences in one alignment");
+  if (rows.size() > kMostRecordRows) return refuse("Too many sequences in one alignment");
   std::vector<int32_t> next(rows.size());
   std::ranges::copy_n(positions.begin(), std::min(positions.size(), next.size()), next.begin());
   SegmentTable table(int(rows.size()));
@@ -394,7 +393,7 @@ bool SeqAlignIDCache(SeqAlign* aligns, const SeqId* id) {
     const auto is_it = [id](const SeqId& other) { return SeqIdForSameBioseq(&other, id); };
     const auto rows = std::ranges::count_if(each(SeqIdPtrFromSeqAlign(&align)), is_it);
     const DenseSeg* dense = align.segtype == SEGS_DENSEG ? dense_of(align) : nullptr;
-    if (is_pair_or_diagonal(align) || (dense ? rows_of(dense->dim) : align.dim) - rows < 2) {
+    if (is_pair_or_diagonal(align) || row_count(&align) - rows < 2) {
       align.type = ALIGN_NOT_SET;
     } else if (dense) {
       SeqAlign* next = std::exchange(align.next, nullptr);

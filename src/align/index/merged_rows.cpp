@@ -1,7 +1,6 @@
 #include "align/index/merged_rows.h"
 
 #include <algorithm>
-#include <limits>
 #include <iterator>
 #include <map>
 #include <utility>
@@ -59,6 +58,40 @@ void MergedRows::set_order(const std::vector<NewSegment>& added, size_t shared) 
   }
 }
 
+// What the row doesn't have yet, in the same columns or beside the same ones.
+std::vector<MergedRows::Piece> MergedRows::missing_from(size_t row, const std::vector<Piece>& own,
+                                                        const std::vector<Piece>& pieces) {
+  const Place none = segments_.end();
+  std::vector<Piece> missing;
+  for (const Piece& piece : pieces) {
+    if (piece.place != none) {
+      if (piece.place->at(row) != piece.first) missing.push_back(piece);
+      continue;
+    }
+    const auto stands_beside = [&](Place place) {
+      return (piece.before == none || place->order > piece.before->order) &&
+             (piece.behind == none || place->order < piece.behind->order);
+    };
+    int32_t from = piece.first;
+    const auto add_until = [&](int32_t end) {
+      if (from >= end) return;
+      missing.push_back(piece);
+      missing.back().first = from;
+      missing.back().length = end - from;
+    };
+    const int32_t end = piece.first + piece.length;
+    const auto behind = [](const Piece& known) { return known.first + known.length; };
+    auto known = std::ranges::upper_bound(own, from, {}, behind);
+    for (; known != own.end() && known->first < end; ++known) {
+      if (!stands_beside(known->place)) continue;
+      add_until(known->first);
+      from = behind(*known);
+    }
+    add_until(end);
+  }
+  return missing;
+}
+
 // Do the residues lie between those of the row, on the sequence as in the columns?
 bool MergedRows::fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row) {
   const Place none = segments_.end();
@@ -96,28 +129,30 @@ bool MergedRows::make_way(const std::vector<NewSegment>& added, const std::vecto
 }
 
 void MergedRows::add_row(const std::vector<Piece>& pieces, const std::vector<NewSegment>& added,
-                         const SeqId* id, bool minus, size_t shared) {
+                         const SeqId* id, bool minus, size_t shared, size_t row) {
   set_order(added, shared);
-  std::vector<Piece> own;  // what the row has so far
-  size_t row = 0;
+  std::vector<Piece> own;      // what the row has so far
+  std::vector<Piece> missing;  // and what it gets
   for (; row < rows_.size(); ++row) {
     if (row == shared || rows_[row].minus != minus) continue;
     if (!SeqIdMatch(rows_[row].id.get(), id)) continue;
     own = pieces_of(row);
-    if (fits(pieces, own)) break;
+    missing = missing_from(row, own, pieces);
+    if (fits(missing, own)) break;
   }
   if (row == rows_.size()) {
     rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(id)), minus});
     own.clear();
+    missing = pieces;
   }
   if (make_way(added, pieces, own)) set_order({}, shared);
-  for (const Piece& piece : pieces) {
+  for (const Piece& piece : missing) {
     if (piece.place == segments_.end()) continue;
     piece.place->set(row, piece.first);
     own.push_back(piece);
   }
   std::ranges::sort(own, {}, &Piece::first);
-  for (const Piece& piece : pieces) {
+  for (const Piece& piece : missing) {
     if (piece.place == segments_.end()) insert(piece, row, shared, &own);
   }
 }
@@ -156,22 +191,69 @@ MergedRows::MergedRows(const DenseSeg& merged) {
   }
 }
 
+MergedRows MergedRows::copy() const {
+  MergedRows other;
+  for (const Row& row : rows_) {
+    other.rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(row.id.get())), row.minus});
+  }
+  other.segments_ = segments_;
+  return other;
+}
+
+// How many residues of the range has the row?
+int32_t MergedRows::known_residues(size_t row, const Span& range) const {
+  int32_t known = 0;
+  for (const Segment& segment : segments_) {
+    if (segment.at(row) == kGap) continue;
+    const int32_t number = segment.at(row), length = segment.length;
+    const int32_t start = rows_[row].minus ? -(number + length - 1) : number;
+    known += std::max(range.common({start, start + length - 1}).length(), 0);
+  }
+  return known;
+}
+
 bool MergedRows::add(const DenseSeg& pair, const SeqId* along) {
-  SegmentTable table(pair);
+  const SegmentTable table(pair);
   if (table.rows() != 2 || !pair.ids || !pair.ids->next) return false;
-  if (rows_.size() >= size_t(std::numeric_limits<int16_t>::max())) return false;
+  if (rows_.size() >= kMostRecordRows) return false;
   if (rows_.empty()) {
     *this = MergedRows(pair);
     return true;
   }
   const SeqId* const ids[] = {pair.ids, pair.ids->next};
-  const auto is_shared = [&](const Row& row) {
-    const SeqId* id = row.id.get();
-    return (SeqIdMatch(id, ids[0]) || SeqIdMatch(id, ids[1])) && (!along || SeqIdMatch(id, along));
+  size_t rows[2];  // the first ones of both sequences
+  for (const int i : {0, 1}) {
+    const auto is_it = [&](const Row& row) { return SeqIdMatch(row.id.get(), ids[i]); };
+    rows[i] = size_t(std::ranges::find_if(rows_, is_it) - rows_.begin());
+  }
+  const auto may_share = [&](int i) {
+    return rows[i] < rows_.size() && (!along || SeqIdMatch(ids[i], along));
   };
-  const size_t shared = size_t(std::ranges::find_if(rows_, is_shared) - rows_.begin());
-  if (shared == rows_.size()) return false;
-  const int a = SeqIdMatch(rows_[shared].id.get(), ids[0]) ? 0 : 1, b = 1 - a;
+  int first = rows[1] < rows[0];
+  if (!may_share(first)) first = 1 - first;
+  if (!may_share(first)) return false;
+  const int second = 1 - first;
+  const bool second_is_better = rows[0] != rows[1] && may_share(second) &&
+                                known_residues(rows[second], table.range(second)) >
+                                    known_residues(rows[first], table.range(first));
+  if (second_is_better) {
+    // Along the first one what is there of the second would need another row.
+    MergedRows other = copy();
+    other.add_along(rows[second], table, second, ids[first], rows[first]);
+    if (other.rows_.size() == rows_.size()) {
+      *this = std::move(other);
+      return true;
+    }
+  }
+  add_along(rows[first], table, first, ids[second], rows[second]);
+  return true;
+}
+
+// Adds a pair of which row `a` belongs to the shared row, and the other one to `id`, whose first
+// row is given.
+void MergedRows::add_along(size_t shared, SegmentTable table, int a, const SeqId* id,
+                           size_t first_row) {
+  const int b = 1 - a;
   if (table.is_minus(a) != rows_[shared].minus) table.reverse();
 
   // Finds or makes a segment for each stretch of the shared sequence.
@@ -212,8 +294,7 @@ bool MergedRows::add(const DenseSeg& pair, const SeqId* along) {
       for (; complete < pieces.size(); ++complete) pieces[complete].behind = found;
     }
   }
-  add_row(pieces, added, ids[b], table.is_minus(b), shared);
-  return true;
+  add_row(pieces, added, id, table.is_minus(b), shared, first_row);
 }
 
 void MergedRows::condense() {

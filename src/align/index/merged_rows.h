@@ -17,9 +17,10 @@ class MergedRows {
   explicit MergedRows(const DenseSeg& merged);  // goes on with what is merged already
 
   // Every pair of residues gets a column of its own or one that has one of them. The other sequence
-  // goes into its first row that has place for it, or into a new one. False, and nothing changes,
-  // for an alignment that shares no sequence with those before. Where it shares both, `along` says
-  // which one keeps its row; null: the one that comes first in the rows.
+  // goes into its first row that has place for it, or has it there already; else into a new one.
+  // False, and nothing changes, for an alignment that shares no sequence with those before. Where
+  // it shares both, `along` says which one keeps its row; null: the one that comes first in the
+  // rows, or the other one if more of it is there and no new row is needed.
   bool add(const DenseSeg& pair, const SeqId* along = nullptr);
 
   // Insertions of different rows, which stand beside each other, share their columns.
@@ -57,14 +58,19 @@ class MergedRows {
     size_t next;  // the first piece of the other sequence that stands there or comes later
   };
 
+  MergedRows copy() const;
+  int32_t known_residues(size_t row, const Span& range) const;
+  void add_along(size_t shared, SegmentTable table, int a, const SeqId* id, size_t first_row);
   void split(Place place, int32_t offset);
   std::vector<Piece> pieces_of(size_t row);
   void set_order(const std::vector<NewSegment>& added, size_t shared);
+  std::vector<Piece> missing_from(size_t row, const std::vector<Piece>& own,
+                                  const std::vector<Piece>& pieces);
   bool fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row);
   bool make_way(const std::vector<NewSegment>& added, const std::vector<Piece>& pieces,
                 const std::vector<Piece>& row);
   void add_row(const std::vector<Piece>& pieces, const std::vector<NewSegment>& added,
-               const SeqId* id, bool minus, size_t shared);
+               const SeqId* id, bool minus, size_t shared, size_t row);
   void insert(const Piece& piece, size_t row, size_t shared, std::vector<Piece>* own);
 
   std::vector<Row> rows_;

@@ -1,6 +1,7 @@
 #include "align/measure/identity.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "align/aligned_text.h"
 #include "align/alignment_access.h"
@@ -45,11 +46,6 @@ bool share_base(char a, char b) {
 
 Span range_of(const SeqLoc* location) { return {SeqLocStart(location), SeqLocStop(location)}; }
 
-// Is the first sequence that of the second row?
-bool is_turned(const SeqAlign* align, const Bioseq* first, const Bioseq* second) {
-  return SeqAlignBioseqsOrder(align, first, second).first == 1;
-}
-
 Alignability alignability(const IdentityCounts& counts, int32_t overlap) {
   Alignability result{.overlap_len = overlap, .counts = counts};
   if (overlap > 0) result.percent = std::min(100.0 * counts.matches / overlap, 100.0);
@@ -93,10 +89,7 @@ IdentityCounts DenseSegStats(const DenseSeg& dense, Bioseq* first, Bioseq* secon
 IdentityCounts SeqAlignSimpleStats(const SeqAlign* align, Bioseq* first, Bioseq* second) {
   IdentityCounts counts;
   if (!align || !align->segs) return counts;
-  if (const DenseSeg* dense = pair_of(*align)) {
-    return is_turned(align, first, second) ? DenseSegStats(*dense, second, first)
-                                           : DenseSegStats(*dense, first, second);
-  }
+  if (const DenseSeg* dense = pair_of(*align)) return DenseSegStats(*dense, first, second);
   if (align->segtype == SEGS_DISC) {
     for (const SeqAlign& member : each(static_cast<const SeqAlign*>(align->segs))) {
       counts += SeqAlignSimpleStats(&member, first, second);
@@ -225,12 +218,14 @@ int32_t overlap_length(const SeqAlign* align, const Span& first, const Span& sec
 
 int32_t SeqAlignOverlapLen(const SeqAlign* align, const Bioseq* first, const Bioseq* second) {
   if (!first || !second) return 0;
-  if (is_turned(align, first, second)) std::swap(first, second);
+  if (SeqAlignBioseqsOrder(align, first, second).first == 1) std::swap(first, second);
   return overlap_length(align, {0, first->length - 1}, {0, second->length - 1});
 }
 
 int32_t SeqAlignOverlapLenByLoc(const SeqAlign* align, const SeqLoc* first, const SeqLoc* second) {
-  return first && second ? overlap_length(align, range_of(first), range_of(second)) : 0;
+  if (!first || !second) return 0;
+  if (row_of(SeqIdPtrFromSeqAlign(align), SeqLocId(first)) == 1) std::swap(first, second);
+  return overlap_length(align, range_of(first), range_of(second));
 }
 
 Alignability SeqAlignAlignability(const SeqAlign* align, Bioseq* first, Bioseq* second) {

@@ -95,20 +95,22 @@ SeqAlign* SeqAlignNonRedundant(SeqAlign* aligns, const Bioseq* first, const Bios
   ListBuilder<SeqAlignSetFree, SeqAlign> kept, others;
   kept.append(SeqAlignNonOverlap(aligns, first, second, &left, 1));
   std::vector<RangePair> taken;
-  RangePair own;
-  const auto has_ranges = [&](const SeqAlign& align) {
-    return SeqAlignStartStop(&own[0], &own[1], &align, first, second);
+  const auto take = [&](const SeqAlign& align, auto is_free) {
+    RangePair own;
+    const bool known = SeqAlignStartStop(&own[0], &own[1], &align, first, second);
+    if (!known || !is_free(own)) return false;
+    taken.push_back(own);
+    return true;
   };
   for (const SeqAlign& align : each(kept.head())) {
-    if (has_ranges(align)) taken.push_back(own);
+    take(align, [](const RangePair&) { return true; });
   }
   for (SeqAlign& align : each(left)) {
     align.next = nullptr;
-    const bool is_free = has_ranges(align) && std::ranges::none_of(taken, [&](const auto& other) {
-                           return overlap(own, other);
-                         });
-    (is_free ? kept : others).append(&align);
-    if (is_free) taken.push_back(own);
+    const bool fits = take(align, [&](const RangePair& own) {
+      return std::ranges::none_of(taken, [&](const auto& other) { return overlap(own, other); });
+    });
+    (fits ? kept : others).append(&align);
   }
   give_or_free(others.release(), rejected);
   return kept.release();

@@ -64,10 +64,10 @@ class WindowScorer {
       } else {
         const bool minus = query.strand == STRAND_MINUS;
         int32_t run = 0;
+        used_.extend({query.start, query.start + length - 1});
         for (int32_t j = 0; j < length; ++j) {
           last = minus ? query.start + length - 1 - j : query.start + j;
           if (last >= query_length) continue;
-          used_.extend({last, last});
           const char a = text.rows[query_row][column + j], b = text.rows[1 - query_row][column + j];
           int32_t& score = scores_.columns[last];
           is_local_ &= score == kOutside || score == kAgainstGap || !has_subject;
@@ -97,8 +97,8 @@ class WindowScorer {
     if (!scoring_.matrix || scoring_.window < 1) return result;
     for (int32_t place = 0; place < places; place += step) {
       const int32_t start = scoring_.start + place;
-      const Span common = used_.common({start, start + scoring_.window - 1});
-      result.scores.push_back(common.empty() ? 0 : window_at(start));
+      const bool is_outside = used_.common({start, start + scoring_.window - 1}).empty();
+      result.scores.push_back(is_outside ? 0 : window_at(start));
     }
     return result;
   }
@@ -214,8 +214,7 @@ WindowScores SeqAlignWindowScoreFN(const SeqAlign* align, Bioseq* query, Bioseq*
   scoring.step = std::max(scoring.step, 1);
   const int query_row = SeqAlignBioseqsOrder(align, query, subject).first == 1 ? 1 : 0;
   const auto& dense = *static_cast<const DenseSeg*>(align->segs);
-  const AlignedText text =
-      query_row == 0 ? read_pair(dense, query, subject) : read_pair(dense, subject, query);
+  const AlignedText text = read_pair(dense, query, subject);
   if (text.rows.empty()) return {};
   const WindowScorer scorer(SegmentTable(dense), query_row, text, query->length, scoring);
   if (!scorer.is_local()) {

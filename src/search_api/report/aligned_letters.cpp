@@ -32,9 +32,14 @@ struct Hit {
   std::array<uint8_t, 2> strands = {};
   std::vector<Stretch> stretches = {};
   bool may_be_translated = false;
+  bool has_both() const { return ids[0] && ids[1]; }
 };
 
+// Damaged or edited alignments may have one row only.
+bool has_two_rows(const SeqId* ids, int16_t dim) { return rows_of(dim) >= 2 && ids && ids->next; }
+
 Hit hit_of(const DenseSeg& segments) {
+  if (!has_two_rows(segments.ids, segments.dim)) return {};
   const DenseTable table{segments};
   Hit hit{.ids = {segments.ids, segments.ids->next},
           .strands = {table.strand(0, 0), table.strand(0, 1)}};
@@ -46,6 +51,7 @@ Hit hit_of(const DenseSeg& segments) {
 }
 
 Hit hit_of(const DenseDiag& diagonal) {
+  if (!has_two_rows(diagonal.id, diagonal.dim)) return {};
   const Stretch stretch = {diagonal_piece(diagonal, 0), diagonal_piece(diagonal, 1)};
   return {.ids = {diagonal.id, diagonal.id->next},
           .strands = {stretch[0].strand, stretch[1].strand},
@@ -60,6 +66,7 @@ Hit hit_of(const StdSeg* first, const StdSeg* end) {
     Stretch& stretch = hit.stretches.emplace_back(Stretch{kGap, kGap});
     const SeqLoc* location = segment->loc;
     for (int row : {0, 1}) {
+      if (!location) return {};
       if (!is_gap(location)) {
         stretch[row] = piece_of(location);
         hit.ids[row] = SeqLocId(location);
@@ -200,7 +207,7 @@ void ReportedSequences::forget_subject() {
 std::optional<AlignedPair> aligned_letters(const SeqAlign* align, ReportedSequences& sequences,
                                            RowOrder order) {
   std::optional<Hit> hit = first_hit(align);
-  if (!hit) return std::nullopt;
+  if (!hit || !hit->has_both()) return std::nullopt;
   Bioseq* const locked[] = {sequences.query(hit->ids[0]), sequences.subject(hit->ids[1])};
   if (!locked[0] || !locked[1]) return std::nullopt;
   AlignedPair pair;
@@ -283,7 +290,7 @@ std::vector<SeqAlign> hits_of(const SeqAlign* align) {
 
 std::optional<HitExtremes> hit_extremes(const SeqAlign* align) {
   const std::optional<Hit> hit = first_hit(align);
-  if (!hit) return std::nullopt;
+  if (!hit || !hit->has_both()) return std::nullopt;
   const auto is_pair = [](const Stretch& stretch) {
     return stretch[0].start >= 0 && stretch[1].start >= 0;
   };

@@ -12,6 +12,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
@@ -115,12 +116,11 @@ class ResidueLines {
 // The identifiers of the nucleotide that codes for a protein; else the sequence's own.
 const SeqId* ChooseFastaID(Bioseq* sequence, bool in_any_set) {
   if (sequence->mol != MOL_AA) return sequence->id;
-  number_items(sequence);  // notes the set that it stands in, too
-  if (sequence->index.parent_type != OBJ_BIOSEQSET || !sequence->index.parent) return sequence->id;
+  const BioseqSet* set = set_around(sequence->index);
+  if (!set) return sequence->id;
   for (const SeqId& id : each(sequence->id)) {
     if (id.choice == SEQID_MARDECK) return &id;
   }
-  const auto* set = static_cast<const BioseqSet*>(sequence->index.parent);
   const SeqEntry* first = set->seq_set;
   const bool is_alone = first && first->next && !first->next->next;
   if (set->class_ != SETCLASS_NUC_PROT || !first || (!is_alone && !in_any_set)) {
@@ -204,6 +204,7 @@ std::string product_id(const SeqFeat* coding_region) {
 // "[gene=catA] [protein=purr protein] ...".
 std::string coding_title(const SeqFeat* coding_region, Bioseq* sequence) {
   FeatureIndexContext context = {};
+  if (sequence) index_features_once(sequence);
   if (!sequence || !SeqMgrGetDesiredFeature(0, sequence, 0, 0, coding_region, &context)) return "?";
   std::string title;
   const auto add = [&title](const char* name, std::string_view value) {
@@ -231,8 +232,6 @@ std::string coding_title(const SeqFeat* coding_region, Bioseq* sequence) {
 }
 
 void write_coding_head(const SeqFeat* coding_region, std::string_view kind, std::FILE* file) {
-  // The index tells what a part belongs to.
-  if (const Bioseq* part = FindFirstLocalBioseq(coding_region->location)) index_features_once(part);
   Bioseq* sequence = BioseqFindFromSeqLoc(coding_region->location);
   const SeqId* id = sequence ? SeqIdFindWorst(sequence->id) : SeqLocId(coding_region->location);
   const std::string title = coding_title(coding_region, sequence);  // numbers the features, too

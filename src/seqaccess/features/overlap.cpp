@@ -32,7 +32,7 @@ struct Query {
   int32_t left, right;  // extremes on the sequence
   uint8_t strand;
   std::vector<int32_t> intervals;  // start and stop of each
-  int32_t circle = 0;              // the length of a circular sequence
+  int32_t circle = 0;              // length of a circular sequence
 };
 
 // Do all boundaries between the query's exons coincide with neighbouring ones of the item?
@@ -59,8 +59,8 @@ int64_t TestForOverlap(const IndexedFeature& item, const Query& query, int16_t o
   const int64_t distance =
       std::llabs(int64_t{query.left} - item.left) + std::llabs(int64_t{item.right} - query.right);
   const bool touches = item.right >= query.left && item.left <= query.right;
-  const bool is_circle = query.circle > 0 && item.right - item.left + 1 >= query.circle;
-  const bool contains = is_circle || (item.left <= query.left && item.right >= query.right);
+  const bool is_whole_circle = query.circle > 0 && item.right - item.left + 1 >= query.circle;
+  const bool contains = is_whole_circle || (item.left <= query.left && item.right >= query.right);
   switch (overlap) {
     case OVERLAP_EXTREMES:
       return touches ? distance : kNoOverlap;

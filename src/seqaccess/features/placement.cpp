@@ -12,6 +12,7 @@
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "seqaccess/features/index_block.h"
 #include "seqaccess/ids/loaded_ids.h"
@@ -26,18 +27,21 @@ namespace quorl {
 namespace {
 
 // The segmented sequence of the segmented set around a sequence.
-Bioseq* segmented_sequence_around(Bioseq* part) {
-  const ObjMgrData* record = SeqMgrGetOmdpForBioseq(part);
-  while (record && record->parentptr) {
-    record = SeqMgrGetOmdpForPointer(record->parentptr);
-    if (!record || record->datatype != OBJ_BIOSEQSET) continue;
-    const auto* set = static_cast<BioseqSet*>(record->dataptr);
-    if (set->class_ != SETCLASS_SEGSET) continue;
-    const auto members = each(set->seq_set);
-    const auto first = std::ranges::find(members, uint8_t{ENTRY_SEQ}, &SeqEntry::choice);
-    return first == members.end() ? nullptr : record_of<Bioseq>(&*first);
-  }
-  return nullptr;
+Bioseq* segmented_sequence_around(const Bioseq* part) {
+  const BioseqSet* set = set_around(part->index);
+  while (set && set->class_ != SETCLASS_SEGSET) set = set_around(set->index);
+  if (!set) return nullptr;
+  const auto members = each(set->seq_set);
+  const auto first = std::ranges::find(members, uint8_t{ENTRY_SEQ}, &SeqEntry::choice);
+  return first == members.end() ? nullptr : record_of<Bioseq>(&*first);
+}
+
+// What the feature index knows as its segmented parent; null for a sequence that is no part.
+Bioseq* sequence_of_part(const Bioseq* sequence) {
+  const BioseqSet* set = set_around(sequence->index);
+  const bool is_part = set && set->class_ == SETCLASS_PARTS &&
+                       (sequence->repr == REPR_RAW || IsNonGappedLiteral(sequence));
+  return is_part ? segmented_sequence_around(sequence) : nullptr;
 }
 
 // Where a part of a location lies on a sequence that is built from the part's own.
@@ -109,8 +113,10 @@ bool overhangs(const SeqLoc* part, Bioseq* segmented) {
 Bioseq* FindAppropriateBioseq(const SeqLoc* location, Bioseq* hint) {
   if (const SeqId* id = SeqLocId(location)) {
     Bioseq* sequence = hint && SeqIdIn(id, hint->id) ? hint : BioseqFindCore(id);
+    if (!sequence) return nullptr;
     const BioseqIndexBlock* block = index_block(sequence);
-    return block && block->segmented_parent ? block->segmented_parent : sequence;
+    Bioseq* whole = block ? block->segmented_parent : sequence_of_part(sequence);
+    return whole ? whole : sequence;
   }
   const SeqLoc* first = SeqLocFindNext(location, nullptr);
   Bioseq* part = first ? BioseqFindCore(SeqLocId(first)) : nullptr;

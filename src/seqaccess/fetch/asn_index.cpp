@@ -11,7 +11,6 @@
 #include "runtime/asn/stream.h"
 #include "runtime/asn/type_path.h"
 #include "runtime/errors/error_post.h"
-#include "runtime/errors/held_posts.h"
 #include "runtime/errors/messages.h"
 #include "runtime/files/directories.h"
 #include "runtime/lists/value_node.h"
@@ -71,7 +70,6 @@ int16_t AsnIndexedLibBioseqFetchFunc(const MasterAsnIndex& index, const SeqId* i
   int32_t number;
   const std::string text = single_id_text(*id, SEQID_TEXT_ACC_VERSION);
   if (!SearchMasterAsnIndex(index, text, &offset, &number)) return OMRET_OK;
-  const HeldPosts quiet;  // the file may have changed since
   const OwnedFile file = open_data(index, number);
   if (!file) return OMRET_OK;
   return answer_with(request, read_asn_entry(file.get(), index.binary, offset), false);

@@ -6,6 +6,7 @@
 #include "objmgr/entries.h"
 #include "objmgr/user_data.h"
 #include "runtime/asn/stream.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/text/text_scan.h"
 #include "seqaccess/records/bioseq_access.h"
 
@@ -71,6 +72,10 @@ std::string directory_path(std::string_view directory) {
 SeqEntry* read_asn_entry(std::FILE* file, bool is_binary, int64_t offset) {
   AsnIo* stream = AsnIoNew(kAsnInput | kAsnFile | (is_binary ? kAsnBinary : kAsnText), file,
                            nullptr, nullptr, nullptr);
+  // A file may be damaged, or have changed since it was indexed: its record is missing, no more.
+  AsnIoSetErrorMsg(stream, [](int, const char* text) {
+    post_error("SeqAccess", SEV_WARNING, 0, 0, "%s", text);
+  });
   SeqEntry* entry = AsnIoSeek(stream, offset) == 0 ? SeqEntryAsnRead(stream, nullptr) : nullptr;
   AsnIoFree(stream, false);
   return entry;

@@ -37,11 +37,12 @@ struct Wanted {
 Bioseq* lock_target(const SeqLoc* target, SeqEntry* scope) {
   const SeqId* id = SeqLocId(target);
   if (!id) return nullptr;
-  const SearchScope inside_first(scope);
-  Bioseq* inside = scope ? BioseqFindCore(id) : nullptr;
-  if (inside) BioseqLock(inside);
-  SeqEntrySetScope(nullptr);
-  return inside ? inside : BioseqLockById(id);
+  if (scope) {
+    const SearchScope inside(scope);
+    if (Bioseq* own = BioseqFindCore(id)) return BioseqLock(own);
+  }
+  const SearchScope everywhere(nullptr);
+  return BioseqLockById(id);
 }
 
 bool covers(const SeqLoc* target, const Bioseq* sequence) {

@@ -1,6 +1,5 @@
 #include "seqaccess/gather/visitor.h"
 
-#include <algorithm>
 #include <atomic>
 
 #include "objects/features/feature_definitions.h"
@@ -189,13 +188,6 @@ bool visit_entity(uint16_t entity, uint16_t type, void* top, Visitor& visitor,
   return true;
 }
 
-SeqDescr* next_of_kind(SeqDescr* list, uint8_t kind) {
-  for (SeqDescr& descriptor : each(list)) {
-    if (descriptor.choice == kind) return &descriptor;
-  }
-  return nullptr;
-}
-
 }  // namespace
 
 bool AssignIDsInEntity(uint16_t entity, uint16_t type, void* data) {
@@ -255,26 +247,23 @@ Bioseq* GetBioseqGivenIDs(uint16_t entity, uint32_t item_id, uint16_t item_type)
 
 SeqEntry* GetBestTopParentForItemID(uint16_t entity, uint32_t item_id, uint16_t item_type) {
   Bioseq* sequence = GetBioseqGivenIDs(entity, item_id, item_type);
-  if (!sequence) return nullptr;
-  number_items(sequence);  // this also tells it its parents
-  return GetBestTopParentForData(entity, sequence);
+  return sequence ? GetBestTopParentForData(entity, sequence) : nullptr;
 }
 
 SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current) {
   if (!sequence || kind == 0) return nullptr;
-  number_items(sequence);  // this also tells it its parents
-  if (SeqDescr* next = next_of_kind(current ? current->next : sequence->descr, kind)) return next;
-  // Upward from the record that holds `current`. A new descriptor doesn't know it yet.
-  const auto holds_current = [current](SeqDescr* list) {
-    return std::ranges::any_of(each(list), [=](const SeqDescr& one) { return &one == current; });
+  bool is_behind = !current;
+  const auto next_in = [&](SeqDescr* list) -> SeqDescr* {
+    for (SeqDescr& descriptor : each(list)) {
+      if (is_behind && descriptor.choice == kind) return &descriptor;
+      is_behind |= &descriptor == current;
+    }
+    return nullptr;
   };
-  bool passed = !current || holds_current(sequence->descr);
-  for (const BioseqSet* set = set_around(sequence->index); set; set = set_around(set->index)) {
-    SeqDescr* found = passed ? next_of_kind(set->descr, kind) : nullptr;
-    if (found) return found;
-    passed = passed || holds_current(set->descr);
-  }
-  return nullptr;
+  SeqDescr* found = next_in(sequence->descr);
+  const BioseqSet* set = set_around(sequence->index);
+  for (; set && !found; set = set_around(set->index)) found = next_in(set->descr);
+  return found;
 }
 
 }  // namespace quorl

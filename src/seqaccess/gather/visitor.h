@@ -38,7 +38,7 @@ Bioseq* GetBioseqGivenIDs(uint16_t entity, uint32_t item_id, uint16_t item_type)
 SeqEntry* GetBestTopParentForItemID(uint16_t entity, uint32_t item_id, uint16_t item_type);
 
 // The next descriptor of a kind behind `current` that applies to the sequence: its own, then those
-// of the sets around it. Relies on the index blocks.
+// of the sets around it.
 SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current);
 
 }  // namespace quorl

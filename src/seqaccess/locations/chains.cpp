@@ -91,14 +91,18 @@ SeqLoc* GapToSeqLocEx(int32_t length, bool unknown) {
   return literal_location(length, 0, unknown ? "UnkSeqLit" : "SeqLit");
 }
 
-SeqLoc* SeqLocReplaceID(SeqLoc* location, const SeqId* id) {
+SeqLoc* SeqLocReplaceID(SeqLoc* location, const SeqId* id, const SeqId* old_ids) {
   if (!id) return location;
-  const auto replace = [](SeqId* old, void* data) {
-    const Owned<SeqId, SeqIdFree> copy(SeqIdDup(static_cast<const SeqId*>(data)));
-    std::swap(old->choice, copy->choice);
-    std::swap(old->data, copy->data);
-  };
-  VisitSeqIdsInSeqLoc(location, const_cast<SeqId*>(id), replace);
+  struct Names {
+    const SeqId *old, *now;
+  } names{old_ids, id};
+  VisitSeqIdsInSeqLoc(location, &names, [](SeqId* own, void* data) {
+    const auto& names = *static_cast<const Names*>(data);
+    if (names.old && !SeqIdIn(own, names.old)) return;
+    const Owned<SeqId, SeqIdFree> copy(SeqIdDup(names.now));
+    std::swap(own->choice, copy->choice);
+    std::swap(own->data, copy->data);
+  });
   return location;
 }
 

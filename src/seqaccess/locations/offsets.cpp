@@ -10,7 +10,6 @@
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/registry.h"
 #include "seqaccess/features/index.h"
-#include "seqaccess/gather/visitor.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/regions.h"
@@ -179,6 +178,13 @@ PlaceInBioseq place_by_index(const LocationPoint& point, Bioseq* sequence) {
   return {as_offset(piece.offset + passed), minus};
 }
 
+PlaceInBioseq place_in_pieces(const LocationPoint& point, Bioseq* delta) {
+  if (SeqMgrGetBioseqContext(delta, nullptr)) return place_by_index(point, delta);
+  const Owned<SeqLoc, SeqLocFree> pieces(DeltaSeqsToSeqLocs(sequence_delta_parts(delta)));
+  const FoundSequence own(point.id);
+  return place_in_location(pieces.get(), point.position, own.get(), point.id);
+}
+
 PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence, const Entered* outer);
 
 // For a point on a sequence that the segment's own is built of. The segment begins at the offset.
@@ -200,13 +206,7 @@ PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence,
   const Entered entered{sequence, outer, outer ? outer->depth + 1 : 0};
   if (entered.depth > kMaxSequenceDepth) return {};
   if (SeqIdIn(point.id, sequence->id)) return {point.position, false};
-  if (sequence->repr == REPR_DELTA) {
-    if (SeqMgrGetBioseqContext(sequence, nullptr)) return place_by_index(point, sequence);
-    const Owned<SeqLoc, SeqLocFree> pieces(DeltaSeqsToSeqLocs(sequence_delta_parts(sequence)));
-    const FoundSequence own(point.id);
-    return pieces ? place_in_location(pieces.get(), point.position, own.get(), point.id)
-                  : PlaceInBioseq{};
-  }
+  if (sequence->repr == REPR_DELTA) return place_in_pieces(point, sequence);
   if (!sequence_segments(sequence)) return {};
   if (const auto* deep = deep_segments(sequence)) {
     PlaceInBioseq place = place_by_index(point, sequence);
@@ -299,10 +299,8 @@ void GetLeftAndRightOffsetsInBioseq(const SeqLoc* location, Bioseq* sequence, in
 SeqId* GetEarlierSeqIdPtr(SeqId* a, SeqId* b) {
   if (!a || !b) return a ? a : b;
   if (SeqIdComp(a, b) == SEQID_COMP_SAME) return a;
-  Bioseq *first = BioseqFind(a), *second = BioseqFind(b);
+  const Bioseq *first = BioseqFind(a), *second = BioseqFind(b);
   if (!first || !second) return second ? b : a;
-  number_items(first);  // this also tells them their parents
-  number_items(second);
   if (first->index.parent_type != OBJ_BIOSEQSET || first->index.parent != second->index.parent) {
     return nullptr;
   }

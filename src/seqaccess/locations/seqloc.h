@@ -123,8 +123,8 @@ SeqLoc* SeqLocPackage(SeqLoc* chain);
 // A stretch without sequence: an interval on "SeqLit", or on "UnkSeqLit" when its length is only an
 // estimate; a null location for length 0, null below that.
 SeqLoc* GapToSeqLocEx(int32_t length, bool unknown);
-// Puts all parts on copies of `id`; gives the location.
-SeqLoc* SeqLocReplaceID(SeqLoc* location, const SeqId* id);
+// Puts all parts, or with `old_ids` those on one of these, on copies of `id`; gives the location.
+SeqLoc* SeqLocReplaceID(SeqLoc* location, const SeqId* id, const SeqId* old_ids = nullptr);
 
 constexpr bool is_minus(uint8_t strand) {
   return strand == STRAND_MINUS || strand == STRAND_BOTH_REV;

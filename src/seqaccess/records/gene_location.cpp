@@ -24,7 +24,6 @@ bool is_messenger(const Bioseq* sequence) {
 
 // Such a sequence may have been put together from several genes.
 bool is_construct(Bioseq* sequence) {
-  number_items(sequence);  // the source may stand in a set around it
   const SeqDescr* descriptor = GetNextDescriptorUnindexed(sequence, DESCR_SOURCE, nullptr);
   const auto* source = descriptor ? record_of<BioSource>(descriptor) : nullptr;
   return source && source->origin == ORIGIN_ARTIFICIAL && source->org &&

@@ -19,7 +19,6 @@
 #include "runtime/text/text.h"
 #include "seqaccess/features/index.h"
 #include "seqaccess/gather/stack_interval.h"
-#include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/moved_location.h"
 #include "seqaccess/locations/regions.h"
 #include "seqaccess/locations/seqloc.h"
@@ -186,7 +185,6 @@ bool BioseqInsert(const SeqId* source_id, int32_t from, int32_t to, uint8_t stra
   }
   SeqFeat* copies = nullptr;
   if (source_features || source->repr == REPR_MAP) {
-    number_items(source);  // this also tells it its parents
     copies = copied_features({.sequence = source,
                               .kept = {{from, to, position}},
                               .new_id = SeqIdFindBest(target->id, 0),
@@ -209,7 +207,6 @@ bool BioseqInsert(const SeqId* source_id, int32_t from, int32_t to, uint8_t stra
 
 bool SeqFeatsCopy(Bioseq* target, Bioseq* source, int32_t from, int32_t to, int32_t offset) {
   if (!target || !source || from < 0 || to < from || offset < 0) return false;
-  number_items(source);  // this also tells it its parents
   add_features(target, copied_features({.sequence = source,
                                         .kept = {{from, to, offset}},
                                         .new_id = SeqIdFindBest(target->id, 0)}));

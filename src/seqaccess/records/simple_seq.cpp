@@ -57,13 +57,20 @@ void read_ids(const SeqId* ids, SimpleSeq& simple) {
 }
 
 std::string ConvertToIupac(Bioseq* sequence) {
-  if (sequence->seq_data_type != SEQCODE_ZORV4NA) {
-    return streamed_letters(sequence, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
-  }
-  // The only alphabet that has a letter for a gap.
   const auto bytes = static_cast<const ByteStore*>(sequence->seq_data)->bytes();
-  std::string letters(2 * bytes.size(), '\0');
-  MapNa4ByteToIUPACplusGapString(bytes.data(), letters.data(), bytes.size());
+  std::string letters;
+  switch (sequence->seq_data_type) {
+    case SEQCODE_IUPACNA:
+    case SEQCODE_IUPACAA:
+      letters.assign(bytes.begin(), bytes.end());  // as they are, odd ones too
+      break;
+    case SEQCODE_ZORV4NA:  // the only alphabet that has a letter for a gap
+      letters.resize(2 * bytes.size());
+      MapNa4ByteToIUPACplusGapString(bytes.data(), letters.data(), bytes.size());
+      break;
+    default:
+      return streamed_letters(sequence, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+  }
   letters.resize(std::min(letters.size(), size_t(std::max(sequence->length, 0))));
   return letters;
 }

@@ -313,9 +313,9 @@ int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t 
   if (!sequence || (!data && !proc)) return 0;
   std::optional<EntityScope> own_record;  // where components are looked for first
   if (sequence->repr == REPR_SEG || sequence->repr == REPR_DELTA) {
-    // One that was only made of a location has none: the caller's scope stays.
-    const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence);
-    if (entity != 0) own_record.emplace(ObjMgrGetData(entity));
+    // One that was only made of a location is in no record: the caller's scope stays.
+    const ObjMgrData* record = ObjMgrGetData(ObjMgrGetEntityIDForPointer(sequence));
+    if (record) own_record.emplace(record);
   }
   Streamer streamer(flags, data, proc);
   return streamer.result(streamer.sequence(sequence, start, stop, strand));

@@ -10,7 +10,6 @@
 #include "objmgr/registry.h"
 #include "runtime/text/text.h"
 #include "seqaccess/features/index.h"
-#include "seqaccess/gather/visitor.h"
 #include "seqaccess/titles/record_kind.h"
 #include "seqaccess/titles/source_title.h"
 #include "seqaccess/titles/unindexed_features.h"
@@ -34,7 +33,6 @@ struct TranscriptFeatures {
 };
 
 TranscriptFeatures FindNMFeats(Bioseq* sequence) {
-  number_items(sequence);
   TranscriptFeatures found;
   const auto count = [&found](const SeqFeat& feature) {
     switch (feature.data.choice) {
@@ -159,7 +157,6 @@ std::string organism_of(Bioseq* protein, const BioSource* source) {
 }
 
 std::string FindProtDefLine(Bioseq* protein, bool all_names) {
-  number_items(protein);  // this also tells it its parents
   const SeqFeat* feature = has_index(protein) ? SeqMgrGetBestProteinFeature(protein, nullptr)
                                               : GetLongestProteinUnindexed(protein);
   const ProtRef* reference = feature ? record_of<ProtRef>(feature->data) : nullptr;

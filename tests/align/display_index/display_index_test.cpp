@@ -184,6 +184,45 @@ TEST(DisplayIndex, RowsRunOnFromChildToChild) {
   EXPECT_EQ(AlnMgrGetNthSeqRangeInSA(align.get(), 3), (Span{0, 4}));
 }
 
+// Blocks of the same sequences give the same rows, whichever way each is written.
+TEST(DisplayIndex, RowsDontDependOnHowChildrenAreWritten) {
+  std::mt19937 random(11);
+  for (int round = 0; round < 200; ++round) {
+    const SegmentTable table = random_table(random, 3, 8, false);
+    const int32_t last = table.columns() - 1, cut = 1 + up_to(random, last - 1);
+    const auto blocks = [&](bool turns) {
+      std::vector<SeqAlign*> children;
+      for (const Span& columns : {Span{0, cut - 1}, Span{cut, last}}) {
+        std::vector<int> rows = {0, 1, 2};
+        if (turns) std::ranges::shuffle(rows, random);
+        children.push_back(
+            part_of(table, rows, columns.from, columns.to, turns && up_to(random, 1)));
+      }
+      if (turns) std::ranges::shuffle(children, random);
+      return set_of(children);
+    };
+    std::vector<std::set<std::vector<Residue>>> shown;  // without strands
+    for (const bool turns : {false, true, true}) {
+      const OwnedAlign set = blocks(turns);
+      ASSERT_TRUE(AlnMgrIndexSeqAlign(set.get()));
+      ASSERT_EQ(AlnMgrGetNumRows(set.get()), 3);
+      std::map<std::string, std::vector<Residue>> rows;
+      for (int32_t row = 1; row <= 3; ++row) {
+        const OwnedSeqId id = AlnMgrGetNthSeqIdPtr(set.get(), row);
+        rows[seqid_text(id.get(), SEQID_TEXT_REPORT)] = walked(set.get(), row, 0, last);
+      }
+      std::set<std::vector<Residue>>& columns = shown.emplace_back();
+      for (int32_t column = 0; column <= last; ++column) {
+        std::vector<Residue> residues;
+        for (const auto& [name, row] : rows) residues.push_back(row[column] >> 1);
+        columns.insert(residues);
+      }
+    }
+    EXPECT_EQ(shown[1], shown[0]);
+    EXPECT_EQ(shown[2], shown[0]);
+  }
+}
+
 TEST(DisplayIndex, KeepsChildrenWithoutResiduesOfTheMaster) {
   SeqAlign* const without = make_dense({"m", "b"}, {-1, 50}, {7}, {1, 2});
   // Merged on the master, and as a part between others.

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "align/edit/diagonals.h"
+#include "align/segment_table.h"
 #include "objects/annotation.h"
 #include "objects/features/feature.h"
 #include "objects/residue_data.h"
@@ -81,6 +83,37 @@ TEST(RunsOfN, TakeFeaturesAndAlignmentsWithThem) {
   const int last = dense->numseg - 1;
   EXPECT_EQ(dense->starts[2 * last] + dense->lens[last], 215);
   EXPECT_EQ(dense->starts[2 * last + 1] + dense->lens[last], 165);
+}
+
+// A gap of 30 becomes one of 100, and one of 130, too.
+TEST(RunsOfN, AreFollowedByAlignmentsOfEveryKind) {
+  const OwnedEntry entry = make_sequence(
+      "lcl|a", "ACGT" + std::string(30, 'N') + "GATTACA" + std::string(130, 'N') + "CC");
+  const OwnedId ids(ids_of({"a", "b"}));
+  SeqAnnot* annotation = sequence_of(entry)->annot = SeqAnnotNew();
+  annotation->type = ANNOT_ALIGN;
+  SeqAlign* set = set_of({make_dense({"a", "b"}, {0, 0}, {173})}).release();
+  SeqAlign* diagonals =
+      make_align(SEGS_DENDIAG, 2, DenseDiagCreate(ids.get(), {0, 200}, 173, {1, STRAND_MINUS}));
+  SeqAlign* standard = make_standard({{interval("lcl|a", 0, 172), interval("lcl|b", 0, 172)}});
+  annotation->data = set;
+  set->next = diagonals;
+  diagonals->next = standard;
+
+  ConvertNsToGaps(sequence_of(entry), GapRuns{-20, 0});
+  EXPECT_EQ(pieces_of(sequence_of(entry)), "letters:4 ?100 letters:7 ?100 letters:2");
+  const SegmentTable member(
+      *static_cast<const DenseSeg*>(static_cast<const SeqAlign*>(set->segs)->segs));
+  EXPECT_EQ(member.range(0), (Span{0, 212}));
+  EXPECT_EQ(member.range(1), (Span{0, 172}));
+  std::vector<std::vector<int32_t>> left;
+  for (const DenseDiag& one : each(static_cast<const DenseDiag*>(diagonals->segs))) {
+    left.push_back({one.starts[0], one.starts[1], one.len});
+  }
+  EXPECT_EQ(left, (std::vector<std::vector<int32_t>>{{0, 369, 4}, {74, 232, 137}, {211, 200, 2}}));
+  const SeqLoc* row = static_cast<const StdSeg*>(standard->segs)->loc;
+  EXPECT_EQ(SeqLocStart(row), 0);
+  EXPECT_EQ(SeqLocStop(row), 212);
 }
 
 }  // namespace

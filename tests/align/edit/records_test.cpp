@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "align/alignment_access.h"
+#include "align/blocks/conversion.h"
 #include "align/boolean_segments.h"
 #include "align/edit/cut_and_join.h"
 #include "align/edit/diagonals.h"
@@ -88,6 +89,27 @@ TEST(Locations, BecomeRowsThatBeginTogether) {
   EXPECT_EQ(columns.front(), (std::vector<Residue>{20, 2 * 27 + 1, 0}));
   EXPECT_EQ(columns.back(), (std::vector<Residue>{kGap, 2 * 20 + 1, 14}));
   EXPECT_TRUE(is_fasta_seqalign(align.get()));
+}
+
+TEST(Records, NeverHaveMoreRowsThanTheyCanCount) {
+  const OwnedLocation row(interval("lcl|a", 0, 3));
+  for (const bool fits : {true, false}) {
+    const size_t rows = kMostRecordRows + !fits;
+    ListBuilder<ValNodeFree> nodes;
+    ListBuilder<SeqIdSetFree> ids;
+    for (size_t i = 0; i < rows; ++i) {
+      nodes.add(0, row.get());
+      ids.append(local_id_make("a"));
+    }
+    const OwnedAlign align(SeqLocToFastaSeqAlign(nodes.head()));
+    EXPECT_EQ(align != nullptr, fits);
+    const Owned<SeqAnnot, SeqAnnotFree> texts(
+        LocalAlignToSeqAnnotDimn(std::vector<std::string>(rows, "A"), ids.head(), {}, {}, true));
+    EXPECT_EQ(texts != nullptr, fits);
+    const OwnedAlign blocks(
+        DeBlockify({AlignBlock{.stop = 0, .segments = std::vector<BlockSegment>(rows)}}));
+    EXPECT_EQ(blocks != nullptr, fits);
+  }
 }
 
 TEST(ColumnRanges, AreTakenOutOfLists) {

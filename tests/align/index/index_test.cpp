@@ -216,6 +216,22 @@ TEST_F(AlignmentIndex, MergesPairsWithoutLosingAny) {
   EXPECT_GT(merged_sets, 100);
 }
 
+// Pairs of one alignment, each as it may be written, some of them twice.
+TEST_F(AlignmentIndex, APairThatSaysTheSameAgainAddsNothing) {
+  for (int round = 0; round < 200; ++round) {
+    const SegmentTable table = random_table(random_, 3, 8, false);
+    std::vector<SeqAlign*> pairs;
+    for (std::array<int, 2> rows : {std::array{0, 1}, {1, 2}, {0, 2}, {0, 1}, {1, 2}}) {
+      if (up_to(random_, 1)) std::swap(rows[0], rows[1]);
+      pairs.push_back(part_of(table, rows, 0, table.columns() - 1, up_to(random_, 1)));
+    }
+    std::ranges::shuffle(pairs, random_);
+    const OwnedAlign set = set_of(pairs);
+    ASSERT_TRUE(AlnMgr2IndexSeqAlign(set.get()));
+    EXPECT_EQ(AlnMgr2GetNumRows(set.get()), 3);
+  }
+}
+
 // Of pairs that all have one sequence, each also keeps the order of its columns. Those with the
 // same partner share a row where they can.
 TEST_F(AlignmentIndex, MergesPairsOfOneSequenceColumnByColumn) {
@@ -256,7 +272,7 @@ TEST_F(AlignmentIndex, MergesPairsOfOneSequenceColumnByColumn) {
           const bool has_first = std::ranges::find(first, column[0]) != first.end();
           const bool has_second = std::ranges::find(second, column[row]) != second.end();
           if (!has_first && !has_second) continue;
-          found.push_back({column[0], has_second ? column[row] : kGap});
+          found.push_back({has_first ? column[0] : kGap, has_second ? column[row] : kGap});
         }
         return found == own;
       };

@@ -9,6 +9,7 @@
 #include "align/measure/summary.h"
 #include "align/measure/windows.h"
 #include "tests/align/random_alignments.h"
+#include "tests/random_sequences.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -104,6 +105,36 @@ TEST_F(PairMeasures, TellHowMuchCouldBeAligned) {
   EXPECT_EQ(results.identity.matches, 13);
   EXPECT_EQ(results.query.stop, 17);
   EXPECT_TRUE(results.reverse);
+}
+
+// The rows the other way round, both read from their other end, or without the optional `dim`.
+TEST(TurnedPairs, MeasureTheSame) {
+  std::mt19937 random(3);
+  testing::RandomSequences sequences;
+  const OwnedEntry a = make_sequence("lcl|row1", sequences.dna(4000)),
+                   b = make_sequence("lcl|row2", sequences.dna(4000));
+  Bioseq *const query = sequence_of(a), *const subject = sequence_of(b);
+  for (int round = 0; round < 100; ++round) {
+    const SegmentTable table = random_table(random, 2, 1 + up_to(random, 5));
+    std::vector<std::vector<int32_t>> measured;
+    for (const auto& [swapped, turned] : {std::pair(0, 0), {0, 1}, {1, 0}, {1, 1}}) {
+      SegmentTable written = table;
+      if (swapped) written.swap_rows(0, 1);
+      if (turned) written.reverse();
+      const OwnedAlign align(align_of(written));
+      auto* dense = static_cast<DenseSeg*>(align->segs);
+      if (swapped) std::swap(dense->ids->data, dense->ids->next->data);
+      if (turned) align->dim = dense->dim = 0;
+      const SalpStatsResults stats = SeqAlignStats(
+          align.get(), {.count_mismatches = true, .longest_identity = true}, query, subject);
+      const WindowStats windows = SeqAlignWindowStats(align.get(), query, subject, 5, false);
+      measured.push_back({stats.query.start, stats.query.stop, stats.subject.start,
+                          stats.subject.stop, stats.identity.matches, stats.identity.mismatches,
+                          stats.identity.gap_len, stats.longest_identity, stats.reverse,
+                          windows.identical, windows.mismatches.max, windows.gaps.max});
+    }
+    for (const auto& values : measured) EXPECT_EQ(values, measured[0]);
+  }
 }
 
 TEST(Selections, KeepWhatSharesNoResidue) {

@@ -611,6 +611,28 @@ query 1 MKWVTF 6
   EXPECT_NE(boxes.find("name=\"getSeqKx\" value=\"7\""), boxes.npos);
 }
 
+TEST(AlignmentText, LeavesOutWhatIsNoPair) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWVTF", false);
+  const OwnedEntry subject = make_sequence("lcl|s", "MKWVTF", false);
+  const auto packed = [] {
+    PackSeg* segments = PackSegNew();
+    segments->ids = SeqIdParse("lcl|query");
+    return new_alignment(SEGS_PACKED, segments);
+  };
+  const auto one_row = [] {
+    SeqAlign* align = align_to("lcl|s", {{0, 0, 6}});
+    auto* dense = static_cast<DenseSeg*>(align->segs);
+    dense->dim = 1;
+    dense->ids->next = SeqIdSetFree(dense->ids->next);
+    return align;
+  };
+  for (const uint32_t view : {kView[2], kPairwise}) {
+    const std::string alone = show(kSearchQuorlp, {align_to("lcl|s", {{0, 0, 6}})}, view);
+    EXPECT_EQ(show(kSearchQuorlp, {packed(), one_row(), align_to("lcl|s", {{0, 0, 6}})}, view),
+              alone);
+  }
+}
+
 // Counts and scores are those of the whole alignment.
 TEST(AlignmentText, PartOfTheQuery) {
   const OwnedEntry query = make_sequence("lcl|query", "MKWVTFISLLFLFSSAYSRG", false);

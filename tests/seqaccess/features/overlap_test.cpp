@@ -200,6 +200,15 @@ TEST(OverlappingFeatures, MayRunOverTheOriginOfACircle) {
 }
 
 // Positions that begin anew at the origin are in order, others are not.
+TEST(OverlappingFeatures, OfAWholeCircleLieAroundItsOrigin) {
+  const AnnotatedRecord record(1000, true);
+  const SeqFeat* plasmid = record.gene(on_dna(0, 999), "all");
+  record.index();
+  const OwnedLocation over_origin(joined(on_dna(950, 999), on_dna(0, 49)));
+  EXPECT_EQ(SeqMgrGetOverlappingGene(over_origin.get(), nullptr), plasmid);
+  EXPECT_EQ(SeqMgrGetOverlappingGene(OwnedLocation(on_dna(10, 20)).get(), nullptr), plasmid);
+}
+
 TEST(OverlappingFeatures, LieInTheIntronsOfAGeneOverTheOrigin) {
   const AnnotatedRecord record(1000, true);
   const SeqFeat* gene =

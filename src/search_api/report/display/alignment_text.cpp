@@ -297,11 +297,13 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
   ReportedSequences sequences;
   MarkedFeatures features(display);
   SubjectHeaders headers(display);
+  Owned<SeqId, SeqIdFree> query;
   int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
   for (const SeqAlign& align : each(aligns)) {
     for (const SeqAlign& hit : hits_of(&align)) {
       const std::optional<AlignedPair> pair = shown_pair(display, &hit, sequences);
       if (!pair) continue;
+      if (!query) query.reset(SeqIdDup(pair->master.id));
       headers.add(hit, *pair);
       first = std::min(first, pair->master.from);
       last = std::max(last, pair->master.to);
@@ -317,7 +319,6 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
   if (rows.others.empty()) return false;
   SortAlignNode(rows.others, first);
 
-  const Owned<SeqId, SeqIdFree> query(SeqIdDup(TxGetQueryIdFromSeqAlign(aligns)));
   rows.master = collect_master_align_node(display, query.get(), first, last, rows.is_protein,
                                           sequences, features);
   if (rows.master.sequence.letters.empty()) return false;
@@ -333,12 +334,14 @@ bool show_under_translations(const Display& display, const SeqAlign* aligns, std
   ReportedSequences sequences;
   MarkedFeatures features(display);
   SubjectHeaders headers(display);
+  Owned<SeqId, SeqIdFree> id;  // of the query
   int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
   std::vector<std::pair<int16_t, std::vector<AlignNode>>> frames;  // as they are met
   for (const SeqAlign& align : each(aligns)) {
     for (const SeqAlign& hit : hits_of(&align)) {
       const std::optional<AlignedPair> pair = shown_pair(display, &hit, sequences);
       if (!pair || !pair->master.translated()) continue;
+      if (!id) id.reset(SeqIdDup(pair->master.id));
       headers.add(hit, *pair);
       first = std::min(first, pair->master.from);
       last = std::max(last, pair->master.to);
@@ -352,7 +355,6 @@ bool show_under_translations(const Display& display, const SeqAlign* aligns, std
   }
   if (frames.empty()) return false;
 
-  const Owned<SeqId, SeqIdFree> id(SeqIdDup(TxGetQueryIdFromSeqAlign(aligns)));
   Bioseq* query = sequences.query(id.get());
   std::vector<AlignNodes> groups(1);
   AlignNode& bases = groups[0].master;
