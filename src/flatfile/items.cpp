@@ -71,10 +71,10 @@ std::vector<FeatureIndexContext> features_near(Bioseq* sequence, const SeqLoc* s
 }
 
 Owned<SeqLoc, SeqLocFree> stretch_of(const Bioseq* sequence, int32_t from, int32_t to) {
+  const bool is_all = from <= 0 && to >= last_position(sequence);
+  if (is_all || sequence->topology == TOPOLOGY_CIRCULAR) return nullptr;
   return Owned<SeqLoc, SeqLocFree>(
-      sequence->topology == TOPOLOGY_CIRCULAR
-          ? nullptr
-          : SeqLocIntNew(from, to, STRAND_PLUS, SeqIdFindBest(sequence->id, 0)));
+      SeqLocIntNew(from, to, STRAND_PLUS, SeqIdFindBest(sequence->id, 0)));
 }
 
 FoundItem<BioSource> source_of(Bioseq* sequence) {
@@ -181,6 +181,17 @@ Owned<SeqLoc, SeqLocFree> whole_stretch(const FFJob& job, const Bioseq* sequence
   const int32_t last = job.location ? SeqLocLen(job.location.get()) - 1 : last_position(sequence);
   const Owned<SeqId, SeqIdFree> id(SeqIdStripLocus(SeqIdDup(SeqIdFindBest(sequence->id, 0))));
   return Owned<SeqLoc, SeqLocFree>(SeqLocIntNew(0, std::max(last, 0), STRAND_PLUS, id.get()));
+}
+
+void keep_on_sequence(SeqLoc* location, const Bioseq* sequence) {
+  const int32_t last = std::max(last_position(sequence), 0);
+  for (SeqLoc& part : parts_of(location)) {
+    if (part.choice != SEQLOC_INT) continue;
+    auto& interval = *record_of<SeqInt>(&part);
+    if (!SeqIdIn(interval.id, sequence->id)) continue;
+    interval.from = std::clamp(interval.from, 0, last);
+    interval.to = std::clamp(interval.to, 0, last);
+  }
 }
 
 bool covers_all(const SeqLoc* location, const Bioseq* sequence) {

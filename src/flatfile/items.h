@@ -73,7 +73,7 @@ Bioseq* coding_sequence_of(Bioseq* protein);  // that its coding region lies on;
 // position order.
 std::vector<FeatureIndexContext> features_near(Bioseq* sequence, const SeqLoc* stretch,
                                                uint8_t type);
-// Null on a circle: there a feature can have parts beyond its own ends.
+// Null for a whole sequence, and on a circle: there a feature can have parts beyond its own ends.
 Owned<SeqLoc, SeqLocFree> stretch_of(const Bioseq* sequence, int32_t from, int32_t to);
 
 const SeqId* segment_id(const SeqLoc* segment);  // of its sequence, or of the first; may be null
@@ -92,6 +92,9 @@ void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* str
 int32_t frame_in_stretch(int32_t frame, const SeqLoc* coding_region, const SeqLoc* stretch);
 // All of a sequence, or as much as the job shows.
 Owned<SeqLoc, SeqLocFree> whole_stretch(const FFJob& job, const Bioseq* sequence);
+
+// Moves ends that lie beyond those of the sequence back to it.
+void keep_on_sequence(SeqLoc* location, const Bioseq* sequence);
 
 // Is the location, as a single stretch, all of its sequence?
 bool covers_all(const SeqLoc* location, const Bioseq* sequence);

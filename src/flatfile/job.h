@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "flatfile/exchange/exchange_record.h"
+#include "flatfile/gap_features.h"
 #include "flatfile/report.h"
 #include "flatfile/text/paragraph.h"
 #include "objects/location.h"
@@ -55,8 +56,9 @@ struct FFSection {
   int32_t segment_number = 0, segment_count = 0;
   int32_t from = 0, to = 0;
   std::vector<std::unique_ptr<FFBlock>> blocks;
-  std::vector<FFRefBlock*> references;  // some of the blocks, in order
-  std::string letters;                  // of the location that is shown, once they are needed
+  std::vector<FFRefBlock*> references;        // some of the blocks, in order
+  std::string letters;                        // of the location that is shown, once they are needed
+  std::vector<std::vector<GapFeature>> gaps;  // of each sequence whose features were collected
   // What the page says, while its blocks are written. Null unless such records are wanted.
   std::unique_ptr<ExchangeRecord> exchange;
   std::unique_ptr<FlatIndexRecord> index;
@@ -136,6 +138,7 @@ struct FFJob {
   std::vector<std::unique_ptr<FFSection>> sections;
   std::vector<FFBlock*> paragraphs;   // of all sections, in order
   std::vector<FFBlock*> by_item;      // the same, by the items that they were made from
+  int32_t page_count = 0;             // 0 unless they were counted first
   std::vector<int32_t> page_numbers;  // kx numbers, of pages that lead to each other
   bool streaming = false;             // blocks are written and forgotten
   FFOutput output;
@@ -147,7 +150,7 @@ struct FFJob {
   bool exchange_as_insd = true;
 
   LockedSequences far_sequences;
-  bool shows_gaps = false, shows_joints = false;  // gap_features.h
+  bool shows_gaps = false, shows_joints = false;  // as features
   ValNode* fetched_annotations = nullptr;
   ValNode* (*fetch_annotations)(int32_t kx_number, void* data) = nullptr;
   void (*release_annotations)(ValNode*, void*) = nullptr;
@@ -191,7 +194,7 @@ struct FFWork {
   bool missing_reference = false;
 
   int32_t previous_number = 0, next_number = 0;  // kx numbers of the pages around the report
-  bool counts_pages = false;                     // only, to fill in their numbers
+  bool counts_pages = false;                     // only, and notes their numbers
 
   // The section that is being built.
   FFSection* section = nullptr;

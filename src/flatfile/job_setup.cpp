@@ -4,9 +4,6 @@
 #include <utility>
 
 #include "flatfile/items.h"
-#include "objects/codec/unit.h"
-#include "runtime/asn/element_io.h"
-#include "runtime/asn/text_writer.h"
 #include "flatfile/job.h"
 #include "flatfile/record_kinds.h"
 #include "flatfile/text/links.h"
@@ -117,12 +114,9 @@ Shown resolve(const SeqLoc* location) {
   if (parent) shown.walked = parent;
   if (parent || !id) shown.location = on_one_sequence(shown.walked, location);
   if (!shown.location) shown.location.reset(SeqLocCopy(location));
-  if (shown.location->choice != SEQLOC_INT) return shown;
-  auto& interval = *record_of<SeqInt>(shown.location.get());
-  const int32_t last = std::max(last_position(shown.walked), 0);
-  interval.from = std::clamp(interval.from, 0, last);
-  interval.to = std::clamp(interval.to, 0, last);
-  if (interval.from == 0 && interval.to == last && interval.strand != STRAND_MINUS) {
+  keep_on_sequence(shown.location.get(), shown.walked);
+  if (covers_all(shown.location.get(), shown.walked) &&
+      SeqLocStrand(shown.location.get()) != STRAND_MINUS) {
     shown.location.reset();
   }
   return shown;
@@ -146,17 +140,6 @@ FarFeatures far_features(const RecordKinds& kinds, uint32_t flags) {
   return static_cast<FarFeatures>(policy >> 7);
 }
 
-bool FindMultiIntervalGenes(SeqEntry* entry) {
-  bool found = false;
-  each_feature_in(entry, [&](const SeqFeat& feature) {
-    if (feature.data.choice != SEQFEAT_GENE || !feature.location) return;
-    const uint8_t kind = feature.location->choice;
-    found |= kind == SEQLOC_PACKED_INT || kind == SEQLOC_PACKED_PNT || kind == SEQLOC_MIX ||
-             kind == SEQLOC_EQUIV;
-  });
-  return found;
-}
-
 void set_options(FFJob& job, const FFOptions& options, const RecordKinds& kinds) {
   const uint32_t flags = options.flags, custom = options.custom;
   job.format = options.format ? static_cast<FlatFormat>(options.format) : FLAT_MARDECK;
@@ -168,6 +151,7 @@ void set_options(FFJob& job, const FFOptions& options, const RecordKinds& kinds)
   if (job.html) job.site = host_setting("WWWOSTREL", "ZORV_URL_BASE");
   job.reference_conventions = flags & FLAT_REFERENCE_CONVENTIONS;
   SetFlagsFromMode(job, kinds.reference);
+  job.multi_interval_genes = kinds.multi_interval_genes;
   job.far_products = (flags & FLAT_TRANSLATION) || is_plain_database_record(kinds);
   job.translate_without_product = (flags & FLAT_TRANSLATION) == FLAT_TRANSLATE_NO_PRODUCT;
   job.always_translate = (flags & FLAT_TRANSLATION) == FLAT_TRANSLATION;
@@ -204,7 +188,7 @@ void set_work(FFWork& work, const FFOptions& options, const RecordKinds& kinds, 
   work.genprod_coding = work.is_genprod_set && (flags & FLAT_GENPROD_CODING);
   work.genprod_gene = work.is_genprod_set && (flags & FLAT_GENPROD_GENE);
   work.contig_and_sequence = flags & FLAT_CONTIG_AND_SEQUENCE;
-  work.feature_count = VisitFeaturesInSep(top, nullptr, nullptr);
+  work.feature_count = kinds.feature_count;
   work.other_database_accession = kinds.other_database_accession;
   const ObjMgrData* data = ObjMgrGetData(job.entity_id);
   if (data && data->datatype == OBJ_SEQSUB) {
@@ -235,7 +219,8 @@ void add_features(FFJob& job, const FFOptions& options, const RecordKinds& kinds
     job.fetched_annotations = job.fetch_annotations(number, job.fetch_data);
   }
   if (extra) job.reindex = extra->reindex;
-  if (job.fetched_annotations) SeqMgrClearFeatureIndexes(job.entity_id, nullptr);
+  if (!job.fetched_annotations) return;
+  SeqMgrClearFeatureIndexes(job.entity_id, nullptr);
   job.index_features();
 }
 
@@ -271,7 +256,7 @@ void write_frame(FFJob& job, const char* given, const char* usual, BlockType typ
 
 OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
                               const FFOptions& options, const FFOutput* output,
-                              AsnIo* file_stream, AsnType* file_type) {
+                              AsnIo* file_stream) {
   OwnedReport job(new FFJob);
   Shown shown;
   if (location) {
@@ -299,17 +284,16 @@ OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* loca
     job->exchange_type = extra->exchange_type;
   }
   if (file_stream) job->exchange_stream = file_stream;
-  if (file_type) job->exchange_type = file_type;
   job->exchange_as_insd = !(options.flags & FLAT_OWN_EXCHANGE);
 
-  const RecordKinds kinds = LookForGEDetc(top);
+  const EntityInUse in_use(job->entity_id);
+  job->index_features();
+  const RecordKinds kinds = kinds_of_record(job->entity_id);
   set_options(*job, options, kinds);
   if (job->mode == FLATMODE_RELEASE && kinds.lacks_version) return nullptr;
-  const EntityInUse in_use(job->entity_id);
   const RememberedParts parts(job->entity_id);
   add_features(*job, options, kinds);
   lock_far_sequences(*job, options.locks, top, location);
-  job->multi_interval_genes = FindMultiIntervalGenes(top);
 
   FFWork work(*job);
   work.style = options.style ? static_cast<FlatStyle>(options.style) : FLATSTYLE_NORMAL;
@@ -324,18 +308,23 @@ OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* loca
       DoOneBioseqSet(how, job->set->entry);
     }
   };
-  if (work.has_anchors()) {
+  const bool is_xml_file = file_stream && file_stream->mode & kAsnXml;
+  if (work.has_anchors() || is_xml_file) {
     if (extra) work.previous_number = extra->previous_number;
     if (extra) work.next_number = extra->next_number;
     FFWork count = work;
     count.counts_pages = true;
     walk(count);
   }
+  // Such a file has one element at its top: for several pages a list.
+  const bool has_list = is_xml_file && job->page_count > 1;
+  if (has_list) job->exchange_type = open_exchange_list(file_stream, job->exchange_as_insd);
   if (job->streaming) {
     write_frame(*job, extra ? extra->head : nullptr, kHead, BLOCK_HEAD);
     if (job->html) DoQuickLinkFormat(work, "<div class=\"sequence\">");
   }
   walk(work);
+  if (has_list && !close_exchange_list(file_stream, job->exchange_as_insd)) job->output.fail();
   if (job->streaming) {
     if (job->html) DoQuickLinkFormat(work, "</div>");
     write_frame(*job, extra ? extra->tail : nullptr, kTail, BLOCK_TAIL);
@@ -359,8 +348,7 @@ void close_exchange(AsnIo* stream) { AsnIoFree(stream, false); }
 
 void FFJob::index_features() const {
   if (!fetched_annotations) {
-    const SeqEntry* top = GetTopSeqEntryForEntityID(entity_id);
-    if (top) index_features_once(top->data.pointer_value);
+    index_features_once(bioseq ? static_cast<const void*>(bioseq) : set);
   } else if (!SeqMgrFeaturesAreIndexed(entity_id)) {
     SeqMgrIndexFeaturesEx(entity_id, nullptr, false, fetched_annotations);
   }
@@ -389,7 +377,7 @@ FFJob* asn2vqbk_cleanup(FFJob* job) {
 
 OwnedReport asn2vqbk_setup(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
                            const FFOptions& options) {
-  return asn2vqbk_setup_ex(bioseq, set, location, options, nullptr, nullptr, nullptr);
+  return asn2vqbk_setup_ex(bioseq, set, location, options, nullptr, nullptr);
 }
 
 bool SeqEntryToVqbk(SeqEntry* entry, const SeqLoc* location, const FFOptions& options,
@@ -410,18 +398,8 @@ bool SeqEntryToVqbk(SeqEntry* entry, const SeqLoc* location, const FFOptions& op
   if ((!file && !output.callback && !has_stream) || (!entry && !location)) return false;
   Bioseq* bioseq = entry && entry->choice == ENTRY_SEQ ? record_of<Bioseq>(entry) : nullptr;
   BioseqSet* set = entry && entry->choice == ENTRY_SET ? record_of<BioseqSet>(entry) : nullptr;
-  // An XML document has one element at its top, so the pages of a set stand in a list.
-  AsnType* list = nullptr;
-  if (exchange && set && kind == FLAT_XML) {
-    const bool own = options.flags & FLAT_OWN_EXCHANGE;
-    Unit& unit = own ? vq_unit : insd_unit;
-    if (unit.load()) list = unit.type(own ? "VQSet" : "INSDSet");
-    if (!list || !AsnOpenStruct(exchange.get(), list, nullptr)) return false;
-  }
   const OwnedReport job =
-      asn2vqbk_setup_ex(bioseq, set, location, options, &output, exchange.get(), list ? list->members : nullptr);
-  if (list && !AsnCloseStruct(exchange.get(), list, nullptr)) return false;
-  if (exchange) AsnPrintNewLine(exchange.get());
+      asn2vqbk_setup_ex(bioseq, set, location, options, &output, exchange.get());
   if (!job) return false;
   const bool written = job->output.finish();
   return written && !(job->mode == FLATMODE_RELEASE && job->release_problem);

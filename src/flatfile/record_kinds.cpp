@@ -1,10 +1,13 @@
 #include "flatfile/record_kinds.h"
 
 #include "flatfile/items.h"
+#include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
+#include "objmgr/entries.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index_block.h"
 
 namespace quorl {
 
@@ -62,7 +65,12 @@ bool LookFarFeatFetchPolicy(const SeqDescr& descriptor) {
   return Qel_StringICmp(std::string(field_text(object, "Policy")).c_str(), "OnlyNearFeatures") == 0;
 }
 
-}  // namespace
+bool has_several_intervals(const SeqLoc* location) {
+  if (!location) return false;
+  const uint8_t kind = location->choice;
+  return kind == SEQLOC_PACKED_INT || kind == SEQLOC_PACKED_PNT || kind == SEQLOC_MIX ||
+         kind == SEQLOC_EQUIV;
+}
 
 RecordKinds LookForGEDetc(SeqEntry* entry) {
   RecordKinds kinds;
@@ -80,7 +88,23 @@ RecordKinds LookForGEDetc(SeqEntry* entry) {
         (is_nucleotide(sequence.mol) ? kinds.nucleotide : kinds.protein) = true;
       });
   kinds.only_local = has_local && !has_other;
+  each_feature_in(entry, [&](const SeqFeat& feature) {
+    ++kinds.feature_count;
+    kinds.multi_interval_genes |=
+        feature.data.choice == SEQFEAT_GENE && has_several_intervals(feature.location);
+  });
   return kinds;
+}
+
+}  // namespace
+
+RecordKinds kinds_of_record(uint16_t entity) {
+  SeqEntry* top = GetTopSeqEntryForEntityID(entity);
+  BioseqIndexBlock* index = entity_block(entity);
+  if (!index) return LookForGEDetc(top);
+  std::call_once(index->looked_at_kinds,
+                 [&] { index->kinds = std::make_shared<const RecordKinds>(LookForGEDetc(top)); });
+  return *static_cast<const RecordKinds*>(index->kinds.get());
 }
 
 }  // namespace quorl

@@ -1,7 +1,8 @@
-// What kinds of identifiers and sequences a record holds, by which a report decides what to show.
+// What kinds of identifiers, sequences and features a record holds, by which a report decides what
+// to show.
 #pragma once
 
-#include "objects/forward.h"
+#include <cstdint>
 
 namespace quorl {
 
@@ -17,9 +18,12 @@ struct RecordKinds {
   bool nucleotide = false, protein = false;
   bool only_local = false;
   bool other_database_accession = false;
-  bool lacks_version = false;       // of an accession that has a kx number
-  bool near_features_only = false;  // the record asks for that itself
+  bool lacks_version = false;         // of an accession that has a kx number
+  bool near_features_only = false;    // the record asks for that itself
+  bool multi_interval_genes = false;  // some gene has several intervals
+  int32_t feature_count = 0;
 };
-RecordKinds LookForGEDetc(SeqEntry* entry);
+// Of a whole entity. They are remembered as long as its feature index.
+RecordKinds kinds_of_record(uint16_t entity);
 
 }  // namespace quorl

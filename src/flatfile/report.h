@@ -3,6 +3,9 @@
 // A report has a page for each sequence, made of blocks (LOCUS, DEFINITION, a feature, a stretch of
 // sequence ...). Either it is written while it is made, and nothing of it is kept (SeqEntryToVqbk),
 // or it is held as a job whose blocks are asked for one by one, in any order (asn2vqbk_setup).
+//
+// Threads may make reports of one record together. They build its feature index if there is none,
+// and leave it as it is, unless annotations are fetched (FFExtra): then nobody else may use it.
 #pragma once
 
 #include <compare>

@@ -161,6 +161,7 @@ void DoOneSection(FFWork& work, const Page& page) {
     if (!best || best->choice == SEQID_LOCAL) return;
   }
   if (work.counts_pages) {
+    ++job.page_count;
     if (const int32_t number = kx_number(page.bioseq->id)) job.page_numbers.push_back(number);
     return;
   }

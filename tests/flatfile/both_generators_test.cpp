@@ -1,4 +1,5 @@
-// What the pages of both generators must tell alike: whoever reads them gets the same protein.
+// What the pages of both generators must tell alike: whoever reads them gets the same protein, and
+// nothing that the record only brings along.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -7,6 +8,7 @@
 #include <vector>
 
 #include "flatfile/legacy/entry_points.h"
+#include "flatfile/legacy/html_links.h"
 #include "runtime/files/printed.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -97,6 +99,24 @@ TEST(BothGenerators, ReadABaseTwiceWhereTheRibosomeSlips) {
   }
 }
 
+// With as much of it as there is.
+TEST(BothGenerators, EndAStretchWithTheSequence) {
+  const CollectedPosts posts;
+  const OwnedEntry record =
+      read_record("Seq-entry ::= " +
+                  nucleotides("AB000001", "{ data imp { key \"exon\" } , location mix { " +
+                                              interval(35, 37, "plus", "AB000001") + " } }"));
+  const Owned<SeqLoc, SeqLocFree> stretch(
+      SeqLocIntNew(30, 189, STRAND_PLUS, FindNucBioseq(record.get())->id));
+  for (const std::string& page : pages_of(stretch.get())) {
+    EXPECT_EQ(text_behind(page, "LOCUS       AB000001                  "),
+              "10 bp    DNA     linear       01-JAN-1900");
+    EXPECT_EQ(text_behind(page, "REGION: "), "31..40");
+    EXPECT_EQ(text_behind(page, "     exon            "), "6..8") << page;  // a join of one part
+    EXPECT_EQ(text_behind(page, "        1 "), "gtacgtacgt") << page;
+  }
+}
+
 // An imported feature may come with the text of its location, which is that of the whole page.
 TEST(BothGenerators, NumberAllFeaturesOfAStretchFromItsStart) {
   const CollectedPosts posts;
@@ -108,6 +128,39 @@ TEST(BothGenerators, NumberAllFeaturesOfAStretchFromItsStart) {
       SeqLocIntNew(5, 39, STRAND_PLUS, FindNucBioseq(record.get())->id));
   for (const std::string& page : pages_of(stretch.get())) {
     EXPECT_EQ(text_behind(page, "     exon            "), "6..15") << page;
+  }
+}
+
+// Markup in any text of a record, one at a time.
+TEST(BothGenerators, TextsOfARecordStayTextForTheBrowser) {
+  const CollectedPosts posts;
+  const std::string record =
+      cat_record_with("location whole mardeck { accession \"BAA00001\" , version 1 } } } } } } } ,",
+                      "location whole mardeck { accession \"BAA00001\" , version 1 } } ,\n"
+                      "{ data imp { key \"misc_feature\" } , comment \"soft\" ,\n"
+                      "location whole mardeck { accession \"BAA00001\" , version 1 } ,\n"
+                      "qual { { qual \"number\" , val \"1\" } } } } } } } } ,");
+  const HtmlReport links(true);
+  FFOptions options;
+  options.flags = FLAT_HTML;
+  for (size_t at = record.find('"'); at != record.npos; at = record.find('"', at + 1)) {
+    const size_t start = at + 1;
+    at = record.find('"', start);
+    const std::string text = record.substr(start, at - start);
+    if (text.size() >= 70 || text == "MKL") continue;  // residues
+    const OwnedEntry entry =
+        read_record(record.substr(0, at) + "<b x=\"\"y\"\">" + record.substr(at));
+    for (const FlatFormat format :
+         {FLAT_MARDECK, FLAT_EMBL, FLAT_PELGRITH, FLAT_EMBL_PROTEIN, FLAT_TABLE}) {
+      options.format = format;
+      EXPECT_EQ(printed(entry.get(), options).find("<b x"), std::string::npos)
+          << text << " in format " << format;
+    }
+    for (const uint8_t format :
+         {FMT_NUCLEOTIDE, FMT_EMBL, FMT_PROTEIN, FMT_EMBL_PROTEIN, FMT_GENOME_REPORT}) {
+      const std::string page = joined(SeqEntryToStrArray(entry.get(), format, MODE_ALL_ENTRIES));
+      EXPECT_EQ(page.find("<b x"), page.npos) << text << " in older format " << int(format);
+    }
   }
 }
 

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <initializer_list>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,7 @@
 #include "objects/ids/seqid.h"
 #include "record_utils/publication_list.h"
 #include "runtime/asn/stream_copy.h"
+#include "runtime/files/printed.h"
 #include "runtime/lists/value_node.h"
 #include "seqaccess/features/index.h"
 #include "seqaccess/locations/seqloc.h"
@@ -892,11 +894,16 @@ TEST(FlatFile, GivesOtherProgramsARecordOfThePage) {
 }
 
 TEST(FlatFile, OtherProgramsGetTheWordsOfTheRecord) {
-  const OwnedEntry record = read_record(
-      changed_record({{"Felis catus genes", "5\"\" end"}, {"biomol genomic", "biomol tmRNA"}}));
+  const OwnedEntry record =
+      read_record(changed_record({{"Felis catus genes", "5\"\" end"},
+                                  {"Grown in the dark.", "The \"\"red\"\" one"},
+                                  {"\"Felis catus\"", "\"Felis \"\"catus\"\"\""},
+                                  {"biomol genomic", "biomol tmRNA"}}));
   const auto page = exchanged(record.get(), in(FLAT_EMBL, FLATMODE_TOOL, FLAT_ASN1));
   ASSERT_TRUE(page);
   EXPECT_STREQ(page->definition, "5\" end");
+  EXPECT_STREQ(page->comment, "The \"red\" one");
+  EXPECT_STREQ(page->feature_table->quals->value, "Felis \"catus\"");
   EXPECT_STREQ(page->moltype, "tmRNA ");
   EXPECT_STREQ(page->strandedness, "single");
   EXPECT_STREQ(record_of<char>(page->references->authors), "Smith,J.R.");
@@ -920,6 +927,35 @@ TEST(FlatFile, GivesOtherProgramsARecordOfEachPage) {
     EXPECT_STREQ(page->locus, name);
   }
   AsnIoFree(in, true);
+}
+
+TEST(FlatFile, AnXmlFileHasOneElementAtItsTop) {
+  const std::string one = std::string(kCatRecord).substr(std::strlen("Seq-entry ::= "));
+  struct Case {
+    std::string record;
+    uint32_t flags;
+    const char* top;
+    int pages;
+  };
+  for (const auto& [record, flags, top, pages] :
+       {Case{one, 0, "<INSDSeq>", 1}, Case{one, FLAT_OWN_EXCHANGE, "<VQSeq>", 1},
+        Case{"set { class pop-set , seq-set { " + one + " , " + one + " } }", 0, "<INSDSet>", 2},
+        Case{"set { class pop-set , seq-set { " + one + " , " + one + " } }", FLAT_OWN_EXCHANGE,
+             "<VQSet>", 2}}) {
+    const OwnedEntry entry = read_record("Seq-entry ::= " + record);
+    std::istringstream lines(printed([&](std::FILE* file) {
+      EXPECT_TRUE(SeqEntryToVqbk(entry.get(), nullptr,
+                                 in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_XML | flags), file));
+    }));
+    std::vector<std::string> at_top;  // what lies within is indented
+    int found = 0;
+    for (std::string line; std::getline(lines, line);) {
+      if (line.starts_with("<I") || line.starts_with("<V")) at_top.push_back(line);
+      found += line.ends_with("Seq>") && line.find("</") == line.npos;
+    }
+    EXPECT_EQ(at_top, std::vector<std::string>{top});
+    EXPECT_EQ(found, pages);
+  }
 }
 
 // To a caller's own records, when the last block of a page is written or asked for.

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+#include <vector>
+
 #include "tests/seqaccess/features/annotated_record.h"
 
 namespace quorl {
@@ -36,6 +39,13 @@ TEST(CodingProducts, AProteinIsMadeAndJoinsTheRecord) {
                    other = make_sequence("lcl|temp_4", "A");
   const Owned<SeqId, SeqIdFree> id(MakeNewProteinId(region->location, nullptr));
   EXPECT_EQ(seqid_text(id.get(), SEQID_TEXT_FASTA_SHORT), "lcl|temp_5");
+  std::vector<OwnedEntry> more;
+  for (int number = 5; number < 50; ++number) {
+    const std::string name = "lcl|temp_" + std::to_string(number);
+    const Owned<SeqId, SeqIdFree> next(MakeNewProteinId(region->location, nullptr));
+    ASSERT_EQ(seqid_text(next.get(), SEQID_TEXT_FASTA_SHORT), name);
+    more.push_back(make_sequence(name.c_str(), "A"));
+  }
 }
 
 }  // namespace

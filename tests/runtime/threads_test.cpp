@@ -4,6 +4,8 @@
 
 #include <atomic>
 #include <chrono>
+#include <filesystem>
+#include <iterator>
 #include <string>
 #include <thread>
 
@@ -13,6 +15,7 @@
 #include "runtime/threads/thread_context.h"
 #include "runtime/threads/thread_slots.h"
 #include "tests/runtime/single_thread_build.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -103,6 +106,22 @@ TEST(Threads, StartWithTheSettingsOfTheirCreatorAndKeepTheirOwn) {
   EXPECT_TRUE(ErrTestOptFlags(EO_LOG_FILELINE));
   ErrRestoreOptions(&before);
   Qel_RemoveAppProperty("mine");
+}
+
+TEST(Threads, ThatOthersStartReleaseTheirErrorStateToo) {
+  const TestDirectory directory;
+  const auto open_files = [] {
+    using std::filesystem::directory_iterator;
+    return std::distance(directory_iterator("/proc/self/fd"), directory_iterator());
+  };
+  const auto before = open_files();
+  std::thread([&] {
+    Qel_ErrSetLogfile("thread.log", 0);
+    ErrSetOptFlags(EO_LOGTO_USRFILE);
+    Qel_ErrLogPrintStr("something");
+    EXPECT_EQ(open_files(), before + 1);
+  }).join();
+  EXPECT_EQ(open_files(), before);
 }
 
 TEST(Threads, NoneStartsInASingleThreadProgram) {

@@ -65,6 +65,8 @@ TEST(FlatLocations, AreWrittenAsFlatFilesKnowThem) {
   EXPECT_EQ(mix(interval(kOwn, 0, 1), interval(kOwn, 4, 5), null_location(), interval(kOwn, 8, 9)),
             "order(join(1..2,5..6),9..10)");
   EXPECT_EQ(mix(interval("lcl|hidden", 0, 1), interval(kOwn, 4, 5)), "order(5..6)");
+  EXPECT_EQ(mix(interval(kOwn, 0, 121)), "1..122");
+  EXPECT_EQ(mix(interval(kOwn, 0, 121, kMinus)), "complement(1..122)");
   EXPECT_EQ(one(interval(kOther, 9, 19)), "CD654321.2:10..20");
   EXPECT_EQ(one(whole_location(parse_id(kOther).get())), "CD654321.2:1..50");
   EXPECT_EQ(one(interval("kx|5", 0, 1)), "kx|5:1..2!");

@@ -15,76 +15,122 @@ bool PLAXOR_IsStartOfAlignment(const PLAXOR_Model& model, int32_t column) {
   return model.aligned[column] && (column == 0 || !model.aligned[column - 1]);
 }
 
-// Empty when there is no such block.
-Span block_columns(const PLAXOR_Model& model, int32_t block) {
-  for (int32_t column = 0; column < model.columns(); ++column) {
-    if (!PLAXOR_IsStartOfAlignment(model, column) || block-- > 0) continue;
-    Span columns{column, column};
-    while (columns.to + 1 < model.columns() && model.aligned[columns.to + 1]) ++columns.to;
-    return columns;
-  }
-  return {};
+// The first block from a column on; empty when there is none.
+Span next_block(const PLAXOR_Model& model, int32_t column) {
+  const auto begin = model.aligned.begin(), end = model.aligned.end();
+  const auto first = std::find(begin + column, end, true);
+  return {int32_t(first - begin), int32_t(std::find(first, end, false) - begin) - 1};
 }
 
-// Where the unaligned stretch before a column begins, and the one behind it ends.
-int32_t stretch_before(const PLAXOR_Model& model, int32_t column) {
-  while (column > 0 && !model.aligned[column - 1]) --column;
-  return column;
-}
-int32_t stretch_behind(const PLAXOR_Model& model, int32_t column) {
-  while (column + 1 < model.columns() && !model.aligned[column + 1]) ++column;
-  return column + 1;
+Span block_columns(const PLAXOR_Model& model, int32_t number) {
+  Span columns = next_block(model, 0);
+  while (!columns.empty() && number-- > 0) columns = next_block(model, columns.to + 1);
+  return columns;
 }
 
-// One column less at either end, by its number. Gaps go to the far end of the unaligned stretch
-// beside the block.
-void PLAXOR_ShiftLeftBoundaryRight1(PLAXOR_Model* model, int32_t first, int32_t stretch) {
-  for (EditedRow& row : model->rows) {
-    if (!row.is_gap(first)) continue;
-    const Columns columns = row.edit().begin();
-    std::rotate(columns + stretch, columns + first, columns + first + 1);
-  }
-  model->aligned[first] = false;
-}
-void PLAXOR_ShiftRightBoundaryLeft1(PLAXOR_Model* model, int32_t last, int32_t stretch_end) {
-  for (EditedRow& row : model->rows) {
-    if (!row.is_gap(last)) continue;
-    const Columns columns = row.edit().begin();
-    std::rotate(columns + last, columns + last + 1, columns + stretch_end);
-  }
-  model->aligned[last] = false;
-}
+enum class Boundary : uint8_t { left, right };
 
-// One column more.
-void PLAXOR_ShiftLeftBoundaryLeft1(PLAXOR_Model* model, Span* block) {
-  if (block->from == 0) {
-    PLAXOR_AddGapToStartOfAllRows(model);
-    *block = {1, block->to + 1};
+// A block while it changes, and what isn't aligned beside it. All else stays as it is, so no step
+// needs to look at the whole alignment.
+class ChangingBlock {
+ public:
+  ChangingBlock(PLAXOR_Model* model, const Span& columns)
+      : model_(*model), columns_(columns), before_(columns.from), behind_(columns.to + 1) {
+    while (before_ > 0 && !model_.aligned[before_ - 1]) --before_;
+    while (behind_ < model_.columns() && !model_.aligned[behind_]) ++behind_;
   }
-  model->aligned[--block->from] = true;
-}
-void PLAXOR_ShiftRightBoundaryRight1(PLAXOR_Model* model, Span* block) {
-  if (block->to + 1 == model->columns()) PLAXOR_AddGapToEndOfAllRows(model);
-  model->aligned[++block->to] = true;
-}
 
-// Moves a boundary column by column, as long as there are as many blocks as before.
-template <class Step>
-bool shift_boundary(PLAXOR_Model* model, int32_t number, int32_t amount, Step step) {
-  Span block = number < 0 ? Span{} : block_columns(*model, number);
-  if (block.empty()) return false;
-  const auto stands_alone = [&] {
-    return !block.empty() && (block.from == 0 || !model->aligned[block.from - 1]) &&
-           (block.to + 1 == model->columns() || !model->aligned[block.to + 1]);
-  };
-  const int32_t before = stretch_before(*model, block.from),
-                behind = stretch_behind(*model, block.to);
-  for (int32_t i = 0; i < std::abs(amount) && stands_alone(); ++i) {
-    step(&block, amount > 0, before, behind);
+  // Column by column; false when the block vanishes or meets another one, which ends it.
+  bool shift(Boundary boundary, int32_t amount) {
+    for (int32_t i = 0; i < std::abs(amount) && stands_alone(); ++i) {
+      if (boundary == Boundary::left) {
+        amount > 0 ? PLAXOR_ShiftLeftBoundaryRight1() : PLAXOR_ShiftLeftBoundaryLeft1();
+      } else {
+        amount > 0 ? PLAXOR_ShiftRightBoundaryRight1() : PLAXOR_ShiftRightBoundaryLeft1();
+      }
+    }
+    return stands_alone();
   }
-  const int32_t blocks = PLAXOR_GetNumBlocks(*model) + !stands_alone();
+
+  // Shortens it until it begins and ends where all rows that it has have residues. False when
+  // nothing is left.
+  bool remove_gaps_from_ends() {
+    std::vector<const EditedRow*> rows;
+    for (const EditedRow& row : model_.rows) {
+      int32_t column = columns_.from;
+      while (column <= columns_.to && row.is_gap(column)) ++column;
+      if (column <= columns_.to) rows.push_back(&row);
+    }
+    const auto has_gap = [&](int32_t column) {
+      return std::ranges::any_of(rows, [&](const EditedRow* row) { return row->is_gap(column); });
+    };
+    while (!columns_.empty()) {  // from both ends, so that what is left meets in the middle
+      const bool at_start = has_gap(columns_.from), at_end = has_gap(columns_.to);
+      if (!at_start && !at_end) return true;
+      if (at_start) PLAXOR_ShiftLeftBoundaryRight1();
+      if (at_end && !columns_.empty()) PLAXOR_ShiftRightBoundaryLeft1();
+    }
+    return false;
+  }
+
+ private:
+  bool stands_alone() const {
+    return !columns_.empty() && (columns_.from == 0 || !model_.aligned[columns_.from - 1]) &&
+           (columns_.to + 1 == model_.columns() || !model_.aligned[columns_.to + 1]);
+  }
+
+  // One column less. Gaps go to the far end of what isn't aligned there.
+  void PLAXOR_ShiftLeftBoundaryRight1() {
+    const int32_t first = columns_.from++;
+    for (EditedRow& row : model_.rows) {
+      if (!row.is_gap(first)) continue;
+      const Columns columns = row.edit().begin();
+      std::rotate(columns + before_, columns + first, columns + first + 1);
+    }
+    model_.aligned[first] = false;
+  }
+  void PLAXOR_ShiftRightBoundaryLeft1() {
+    const int32_t last = columns_.to--;
+    for (EditedRow& row : model_.rows) {
+      if (!row.is_gap(last)) continue;
+      const Columns columns = row.edit().begin();
+      std::rotate(columns + last, columns + last + 1, columns + behind_);
+    }
+    model_.aligned[last] = false;
+  }
+
+  // One column more.
+  void PLAXOR_ShiftLeftBoundaryLeft1() {
+    if (columns_.from == 0) {
+      PLAXOR_AddGapToStartOfAllRows(&model_);
+      columns_ = {1, columns_.to + 1};
+      ++behind_;
+    }
+    model_.aligned[--columns_.from] = true;
+  }
+  void PLAXOR_ShiftRightBoundaryRight1() {
+    if (columns_.to + 1 == model_.columns()) {
+      PLAXOR_AddGapToEndOfAllRows(&model_);
+      ++behind_;
+    }
+    model_.aligned[++columns_.to] = true;
+  }
+
+  PLAXOR_Model& model_;
+  Span columns_;
+  int32_t before_, behind_;  // the first column of the stretch before it, the end of that behind it
+};
+
+void settle(PLAXOR_Model* model) {
   if (!keeps_end_gaps()) PLAXOR_RemoveAlignedGapsFromEnds(model);
   PLAXOR_CleanEnds(model);
+}
+
+bool shift_boundary(PLAXOR_Model* model, int32_t number, Boundary boundary, int32_t amount) {
+  const int32_t blocks = PLAXOR_GetNumBlocks(*model);
+  if (number < 0 || number >= blocks) return false;
+  ChangingBlock(model, block_columns(*model, number)).shift(boundary, amount);
+  settle(model);
   return PLAXOR_GetNumBlocks(*model) == blocks;
 }
 
@@ -160,35 +206,35 @@ SegmentTable PLAXOR_CreateArraysForDenseSeg(const PLAXOR_Model& model, int32_t b
 }
 
 bool PLAXOR_ShiftLeftBoundary(PLAXOR_Model* model, int32_t block, int32_t amount) {
-  return shift_boundary(model, block, amount, [&](Span* columns, bool right, int32_t before, int) {
-    if (!right) return PLAXOR_ShiftLeftBoundaryLeft1(model, columns);
-    PLAXOR_ShiftLeftBoundaryRight1(model, columns->from++, before);
-  });
+  return shift_boundary(model, block, Boundary::left, amount);
 }
 
 bool PLAXOR_ShiftRightBoundary(PLAXOR_Model* model, int32_t block, int32_t amount) {
-  return shift_boundary(model, block, amount, [&](Span* columns, bool right, int, int32_t behind) {
-    if (right) return PLAXOR_ShiftRightBoundaryRight1(model, columns);
-    PLAXOR_ShiftRightBoundaryLeft1(model, columns->to--, behind);
-  });
+  return shift_boundary(model, block, Boundary::right, amount);
 }
 
 bool PLAXOR_ShiftBlock(PLAXOR_Model* model, int32_t block, int32_t amount) {
   const int32_t step = amount < 0 ? -1 : 1;
-  const auto first = amount < 0 ? PLAXOR_ShiftLeftBoundary : PLAXOR_ShiftRightBoundary;
-  const auto second = amount < 0 ? PLAXOR_ShiftRightBoundary : PLAXOR_ShiftLeftBoundary;
-  for (int32_t i = 0; i < std::abs(amount); ++i) {
-    if (!first(model, block, step) || !second(model, block, step)) return false;
+  const Boundary first = amount < 0 ? Boundary::left : Boundary::right;
+  const Boundary second = amount < 0 ? Boundary::right : Boundary::left;
+  if (amount == 0 || !shift_boundary(model, block, first, step) ||
+      !shift_boundary(model, block, second, step)) {
+    return false;
   }
-  return amount != 0;
+  // The other blocks have settled with the first step.
+  ChangingBlock moved(model, block_columns(*model, block));
+  const auto shift = [&](Boundary boundary) {
+    return moved.shift(boundary, step) && (keeps_end_gaps() || moved.remove_gaps_from_ends());
+  };
+  int32_t steps = 1;
+  while (steps < std::abs(amount) && shift(first) && shift(second)) ++steps;
+  settle(model);
+  return steps == std::abs(amount);
 }
 
 int32_t PLAXOR_DeleteBlock(PLAXOR_Model* model, int32_t block) {
   const Span columns = block_columns(*model, block);
-  const int32_t behind = columns.empty() ? 0 : stretch_behind(*model, columns.to);
-  for (int32_t column = columns.to; column >= columns.from; --column) {
-    PLAXOR_ShiftRightBoundaryLeft1(model, column, behind);
-  }
+  if (!columns.empty()) ChangingBlock(model, columns).shift(Boundary::right, -columns.length());
   PLAXOR_CleanEnds(model);
   return columns.length();
 }
@@ -201,28 +247,8 @@ bool PLAXOR_CreateBlock(PLAXOR_Model* model, int32_t first, int32_t last) {
 }
 
 void PLAXOR_RemoveAlignedGapsFromEnds(PLAXOR_Model* model) {
-  Span columns;
-  for (int32_t block = 0; !(columns = block_columns(*model, block)).empty();) {
-    std::vector<const EditedRow*> rows;
-    for (const EditedRow& row : model->rows) {
-      for (int32_t column = columns.from; column <= columns.to; ++column) {
-        if (row.is_gap(column)) continue;
-        rows.push_back(&row);
-        break;
-      }
-    }
-    const auto has_gap = [&](int32_t column) {
-      return std::ranges::any_of(rows, [&](const EditedRow* row) { return row->is_gap(column); });
-    };
-    const int32_t before = stretch_before(*model, columns.from),
-                  behind = stretch_behind(*model, columns.to);
-    while (!columns.empty()) {  // from both ends, so that what is left meets in the middle
-      const bool at_start = has_gap(columns.from), at_end = has_gap(columns.to);
-      if (!at_start && !at_end) break;
-      if (at_start) PLAXOR_ShiftLeftBoundaryRight1(model, columns.from++, before);
-      if (at_end && !columns.empty()) PLAXOR_ShiftRightBoundaryLeft1(model, columns.to--, behind);
-    }
-    if (!columns.empty()) ++block;
+  for (Span columns; !(columns = next_block(*model, columns.to + 1)).empty();) {
+    ChangingBlock(model, columns).remove_gaps_from_ends();
   }
 }
 

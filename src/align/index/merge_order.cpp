@@ -7,9 +7,9 @@
 #include <queue>
 #include <utility>
 
+#include "align/index/id_numbers.h"
 #include "align/index/index_queries.h"
 #include "align/index/sub_align.h"
-#include "objects/ids/seqid.h"
 #include "runtime/lists/heap_sort.h"
 
 namespace quorl {
@@ -54,6 +54,7 @@ class MergeTree {
     heap_sort(edges_, [](const Edge& a, const Edge& b) {
       return (a.weight < b.weight) - (a.weight > b.weight);
     });
+    list_edges();
     AlnMgr2UsePrimsAlgorithm();
     AlnMgr2CleanUpLeftovers();
   }
@@ -74,13 +75,8 @@ class MergeTree {
 
  private:
   Row row_of(const SeqAlign* pair, int32_t row) {
-    Owned<SeqId, SeqIdFree> id = AlnMgr2GetNthSeqIdPtr(pair, row);
-    const auto known = std::ranges::find_if(
-        ids_, [&](const auto& other) { return SeqIdMatch(other.get(), id.get()); });
-    const int32_t number = int32_t(known - ids_.begin());
-    if (known == ids_.end()) ids_.push_back(std::move(id));
-    return {number, AlnMgr2GetNthStrand(pair, row) == STRAND_MINUS,
-            AlnMgr2GetNthSeqRangeInSA(pair, row)};
+    return {ids_.number_of(AlnMgr2GetNthSeqIdPtr(pair, row).get()),
+            AlnMgr2GetNthStrand(pair, row) == STRAND_MINUS, AlnMgr2GetNthSeqRangeInSA(pair, row)};
   }
 
   // One for each run of ranges that overlap. The strands of sequences by first appearance.
@@ -95,27 +91,31 @@ class MergeTree {
         known.push_back(row.range);
       }
     }
-    vertices_of_.resize(ids_.size());
+    strands_of_.resize(ids_.size());
     for (const auto& strand : strands) {
       std::vector<Span>& own = ranges[strand];
       std::ranges::sort(own, {}, &Span::from);
       const size_t first = vertices_.size();
       for (const Span& range : own) {
         if (vertices_.size() == first || range.from > vertices_.back().range.to) {
-          vertices_of_[strand.first].push_back(int32_t(vertices_.size()));
           vertices_.push_back({strand.first, range});
         }
         vertices_.back().range.extend(range);
       }
+      strands_of_[strand.first].push_back({int32_t(first), int32_t(vertices_.size()) - 1});
     }
   }
 
   // The first one that holds the range, on whichever strand: pairs of both meet in it.
   int32_t AlnMgr2MatchToVertex(const Row& row) const {
-    for (const int32_t vertex : vertices_of_[row.sequence]) {
-      const Span& stretch = vertices_[vertex].range;
-      const bool holds = stretch.holds(row.range.from) && stretch.holds(row.range.to);
-      if (holds && !row.range.empty()) return vertex;
+    if (row.range.empty()) return kNone;
+    for (const Span& strand : strands_of_[row.sequence]) {
+      const auto first = vertices_.begin() + strand.from, end = vertices_.begin() + strand.to + 1;
+      const auto vertex = std::partition_point(
+          first, end, [&](const Vertex& one) { return one.range.to < row.range.from; });
+      const bool holds =
+          vertex != end && vertex->range.holds(row.range.from) && vertex->range.holds(row.range.to);
+      if (holds) return int32_t(vertex - vertices_.begin());
     }
     return kNone;
   }
@@ -175,35 +175,48 @@ class MergeTree {
     return vertices_[edge.vertices[end]].sequence;
   }
 
-  // Neighbours are all that share a pair with the sequence, on whatever stretch.
+  void list_edges() {
+    edges_of_.resize(ids_.size());
+    for (size_t i = 0; i < edges_.size(); ++i) {
+      const int32_t a = sequence_at(edges_[i], 0), b = sequence_at(edges_[i], 1);
+      edges_of_[a].push_back(int32_t(i));
+      if (a != b) edges_of_[b].push_back(int32_t(i));
+      edges_between_[std::minmax(a, b)].push_back(int32_t(i));
+    }
+  }
+
+  // Neighbours are all that share a pair with the sequence, on whatever stretch. So one look at its
+  // edges finds them all.
   void walk_from(int32_t start) {
-    std::deque<int32_t> waiting{start};
+    std::deque<int32_t> waiting{vertices_[start].sequence};
     vertices_[start].visited = true;
     for (; !waiting.empty(); waiting.pop_front()) {
-      const int32_t sequence = vertices_[waiting.front()].sequence;
-      for (const Edge& edge : edges_) {
+      const int32_t sequence = waiting.front();
+      for (const int32_t edge : std::exchange(edges_of_[sequence], {})) {
         for (const int end : {0, 1}) {
-          const int32_t neighbour = edge.vertices[1 - end];
-          if (sequence_at(edge, end) != sequence || vertices_[neighbour].visited) continue;
-          add_between(sequence, vertices_[neighbour].sequence);
-          vertices_[neighbour].visited = true;
-          waiting.push_back(neighbour);
+          Vertex& neighbour = vertices_[edges_[edge].vertices[1 - end]];
+          if (sequence_at(edges_[edge], end) != sequence || neighbour.visited) continue;
+          add_between(sequence, neighbour.sequence);
+          neighbour.visited = true;
+          waiting.push_back(neighbour.sequence);
         }
       }
     }
   }
 
   void add_between(int32_t a, int32_t b) {
-    for (Edge& edge : edges_) {
-      const int32_t x = sequence_at(edge, 0), y = sequence_at(edge, 1);
-      if (edge.accepted && !edge.added && ((x == a && y == b) || (x == b && y == a))) add(edge);
+    for (const int32_t edge : std::exchange(edges_between_[std::minmax(a, b)], {})) {
+      if (edges_[edge].accepted && !edges_[edge].added) add(edges_[edge]);
     }
   }
 
-  std::vector<Owned<SeqId, SeqIdFree>> ids_;
+  IdNumbers ids_;
   std::vector<Vertex> vertices_;
-  std::vector<std::vector<int32_t>> vertices_of_;  // by sequence
-  std::vector<Edge> edges_;                        // the heaviest first
+  std::vector<std::vector<Span>> strands_of_;  // by sequence: the vertices of each
+  std::vector<Edge> edges_;                    // the heaviest first
+  // By sequence, and by two of them: those that weren't looked at yet.
+  std::vector<std::vector<int32_t>> edges_of_;
+  std::map<std::pair<int32_t, int32_t>, std::vector<int32_t>> edges_between_;
   std::vector<SeqAlign*> order_;
 };
 

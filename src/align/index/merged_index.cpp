@@ -1,11 +1,15 @@
 #include "align/index/merged_index.h"
 
 #include <algorithm>
+#include <array>
+#include <map>
+#include <span>
 #include <utility>
 
 #include "align/alignment_access.h"
 #include "align/alignment_edits.h"
 #include "align/id_order.h"
+#include "align/index/id_numbers.h"
 #include "align/index/index_build.h"
 #include "align/index/index_queries.h"
 #include "align/index/merge_order.h"
@@ -78,6 +82,36 @@ void AlnMgr2TossWorse(AMAlignIndex2* index, size_t first, size_t second) {
   index->aligned[first_is_worse ? first : second] = false;
 }
 
+struct Pair {
+  size_t child;
+  bool is_turned;  // it has the two sequences the other way round
+  std::array<Span, 2> ranges;
+};
+
+bool contradict(const Span& a, const Span& b) {
+  return (a.from < b.from && b.to < a.to) || (b.from <= a.from && a.from < b.to && b.to < a.to) ||
+         (b.from < a.from && a.to < b.to);
+}
+
+// Among pairs of the same two sequences.
+void hide_conflicts(AMAlignIndex2* index, std::span<const Pair> pairs) {
+  std::vector<bool>& used = index->aligned;
+  for (; !pairs.empty(); pairs = pairs.subspan(1)) {
+    const Pair& one = pairs[0];
+    std::vector<size_t> hidden;
+    for (const Pair& other : pairs.subspan(1)) {
+      if (!used[one.child]) break;
+      const Span& range = other.ranges[one.is_turned != other.is_turned];
+      if (!used[other.child] || !contradict(one.ranges[0], range)) continue;
+      AlnMgr2TossWorse(index, one.child, other.child);
+      if (!used[other.child]) hidden.push_back(other.child);
+    }
+    // A pair that is not used itself hides no others.
+    if (used[one.child]) continue;
+    for (const size_t child : hidden) used[child] = true;
+  }
+}
+
 // The first identifier of the first child that all others have, too.
 const SeqId* common_sequence(const std::vector<SeqAlign*>& children) {
   for (const SeqId& id : each(segments_of(children[0]).ids)) {
@@ -137,39 +171,17 @@ void AlnMgr2HidePairwiseConflicts(SeqAlign* parent) {
   AMAlignIndex2* index = parent_index2(parent);
   if (!index) return;
   AlnMgr2SortBySeqId(parent);
-  auto& saps = index->saps;
-  auto& used = index->aligned;
-  for (size_t i = 0; i + 1 < saps.size(); ++i) {
-    if (!used[i]) continue;
-    const SeqId* own = segments_of(saps[i]).ids;
-    const Span range = AlnMgr2GetNthSeqRangeInSA(saps[i], 1);
-    std::vector<size_t> hidden;
-    for (size_t j = i + 1; used[i] && j < saps.size(); ++j) {
-      if (!used[j] || !own->next) continue;
-      const SeqId* other = segments_of(saps[j]).ids;
-      if (!other->next) continue;
-      int32_t row = kNone;  // of the sequence that is the first of the other pair
-      if (SeqIdMatch(own, other) && SeqIdMatch(own->next, other->next)) {
-        row = 1;
-      } else if (SeqIdMatch(own, other->next) && SeqIdMatch(own->next, other)) {
-        row = 2;
-      } else if (!SeqIdMatch(own, other) && !SeqIdMatch(own, other->next)) {
-        break;
-      }
-      if (row == kNone) continue;
-      const Span b = AlnMgr2GetNthSeqRangeInSA(saps[j], row);
-      const bool conflict = (range.from < b.from && b.to < range.to) ||
-                            (b.from <= range.from && range.from < b.to && b.to < range.to) ||
-                            (b.from < range.from && range.to < b.to);
-      if (!conflict) continue;
-      AlnMgr2TossWorse(index, i, j);
-      if (!used[j]) hidden.push_back(j);
-    }
-    // A pair that is not used itself hides no others.
-    if (!used[i]) {
-      for (const size_t j : hidden) used[j] = true;
-    }
+  IdNumbers numbers;
+  std::map<std::pair<int32_t, int32_t>, std::vector<Pair>> pairs;  // by their sequences
+  for (size_t i = 0; i < index->saps.size(); ++i) {
+    const SeqAlign* child = index->saps[i];
+    const SeqId* ids = segments_of(child).ids;
+    if (!index->aligned[i] || !ids->next) continue;
+    const int32_t a = numbers.number_of(ids), b = numbers.number_of(ids->next);
+    pairs[std::minmax(a, b)].push_back(
+        {i, a > b, {AlnMgr2GetNthSeqRangeInSA(child, 1), AlnMgr2GetNthSeqRangeInSA(child, 2)}});
   }
+  for (const auto& [sequences, same] : pairs) hide_conflicts(index, same);
 }
 
 bool AlnMgr2AddInNewPairwiseSA(SeqAlign* parent, SeqAlign* pair) {

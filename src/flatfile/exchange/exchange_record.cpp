@@ -6,12 +6,15 @@
 #include <utility>
 
 #include "flatfile/text/flat_text.h"
+#include "objects/codec/unit.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "runtime/asn/element_io.h"
 #include "runtime/asn/stream.h"
 #include "runtime/asn/text_writer.h"
+#include "runtime/asn/type_tree.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
 #include "seqaccess/flat_terms/flat_location.h"
@@ -88,9 +91,11 @@ VQQualifier* make_qualifier(std::string_view text) {
   const std::string_view name = text.substr(0, equals);
   set_text(qualifier->name, name);
   if (equals == text.npos) return qualifier;
-  std::string value(text.substr(equals + 1));
-  std::ranges::replace(value, '"', ' ');
-  value = one_line(value);
+  std::string_view quoted = text.substr(equals + 1);
+  if (quoted.size() > 1 && quoted.starts_with('"') && quoted.ends_with('"')) {
+    quoted = quoted.substr(1, quoted.size() - 2);
+  }
+  std::string value = one_line(quoted);
   if (holds_residues(name)) std::erase(value, ' ');
   set_text(qualifier->value, value);
   return qualifier;
@@ -189,6 +194,25 @@ bool ExchangeRecord::write(AsnIo* stream, AsnType* type, bool as_insd) {
   // In value notation each record says what it is.
   if (!type && !(stream->mode & kAsnXml)) AsnIoReset(stream);
   return flushed && written;
+}
+
+namespace {
+
+AsnType* list_type(bool as_insd) {
+  Unit& unit = as_insd ? insd_unit : vq_unit;
+  return unit.load() ? unit.type(as_insd ? "INSDSet" : "VQSet") : nullptr;
+}
+
+}  // namespace
+
+AsnType* open_exchange_list(AsnIo* stream, bool as_insd) {
+  AsnType* list = list_type(as_insd);
+  return list && AsnOpenStruct(stream, list, nullptr) ? list->members : nullptr;
+}
+bool close_exchange_list(AsnIo* stream, bool as_insd) {
+  if (!AsnCloseStruct(stream, list_type(as_insd), nullptr)) return false;
+  AsnPrintNewLine(stream);
+  return AsnIoFlush(stream);
 }
 
 void ExchangeRecord::move_to(VQSeq& other) {

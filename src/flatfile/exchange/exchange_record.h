@@ -46,7 +46,11 @@ class ExchangeRecord {
   VQReference** last_reference_ = &record_->references;
 };
 
-// What was laid out for people: with single blanks, and without double quotes.
+// A list around several records. The first gives the type to write them under, null on failure.
+AsnType* open_exchange_list(AsnIo* stream, bool as_insd);
+bool close_exchange_list(AsnIo* stream, bool as_insd);
+
+// What was laid out for people, with single blanks.
 std::string one_line(std::string_view text);
 void set_text(char*& field, std::string_view text);  // line ends and tabs become blanks
 

@@ -85,8 +85,8 @@ class Collector {
 
   static bool GetFeatsOnBioseq(SeqFeat* feature, FeatureIndexContext* context) {
     auto& collector = *static_cast<Collector*>(context->user_data);
-    collector.consider_joined(context);
     collector.consider_gaps(context);
+    collector.consider_joined(context);
     collector.consider(*feature, *context);
     return true;
   }
@@ -95,7 +95,8 @@ class Collector {
   }
 
   int32_t reach_of(const FeatureIndexContext& context) const;
-  void consider(const SeqFeat& feature, const FeatureIndexContext& context);
+  void consider(const SeqFeat& feature, const FeatureIndexContext& context,
+                const GapFeature* gap = nullptr);
   void consider_joined(const FeatureIndexContext* next);
   void consider_gaps(const FeatureIndexContext* next);
   bool is_on_this_record(const SeqFeat& feature) const;
@@ -113,7 +114,7 @@ class Collector {
   void collect_for_protein();
   void collect_gene_of_transcript();
   void add(const FeatureIndexContext& context, Placement placement,
-           const ItemRef& coding_region = {});
+           const ItemRef& coding_region = {}, const GapFeature* gap = nullptr);
 
   FFWork& work_;
   int32_t from_, to_;  // of the sequence whose features are considered
@@ -121,13 +122,9 @@ class Collector {
   // Features on several sequences, of which this is the last. Those still to come, in reverse.
   std::vector<FeatureIndexContext> joined_;
   bool backwards_ = false;
-  // The sequence's gaps, which no record holds, and those still to come, in reverse.
-  std::vector<Owned<SeqFeat, SeqFeatFree>> gaps_;
-  std::vector<SeqFeat*> next_gaps_;
-  Bioseq* with_gaps_ = nullptr;
-  uint32_t gap_count_ = 0;
-  bool has_real_feature_ = false;  // one that isn't a gap
-  int32_t reach_ = -1;             // of a component's features: see SegmentWithFeatures
+  std::vector<const GapFeature*> gaps_;  // still to come, in reverse
+  bool has_real_feature_ = false;        // one that isn't a gap
+  int32_t reach_ = -1;                   // of a component's features: see SegmentWithFeatures
   int64_t started_ = 0;
   bool gave_up_ = false;  // on the features of segments
   struct Project {
@@ -139,14 +136,12 @@ class Collector {
 };
 
 void Collector::add(const FeatureIndexContext& context, Placement placement,
-                    const ItemRef& coding_region) {
+                    const ItemRef& coding_region, const GapFeature* gap) {
   auto block = std::make_unique<FFFeatBlock>(item_of(context));
   block->placement = placement;
   block->subtype = context.subtype;
   block->coding_region = coding_region;
-  if (context.feature && context.feature_type == 0) {  // a gap, which nobody finds later
-    block->text = FormatFeatureBlockEx(work_.job, *work_.section, *block, *context.feature, context);
-  }
+  block->gap = gap;
   Asn2vqAddBlock(work_, std::move(block));
 }
 
@@ -184,7 +179,8 @@ int32_t Collector::reach_of(const FeatureIndexContext& context) const {
   return std::max(context.right, last_position(context.bioseq));
 }
 
-void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& context) {
+void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& context,
+                         const GapFeature* gap) {
   const uint8_t subtype = context.subtype;
   if (!is_wanted_kind(work_, feature, subtype)) return;
   reach_ = std::max(reach_, reach_of(context));
@@ -205,9 +201,9 @@ void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& cont
     return;
   }
   last_ = context;
-  has_real_feature_ |= context.entity_id != work_.job.entity_id ||
-                       context.item_id <= static_cast<uint32_t>(work_.feature_count);
-  add(context, Placement::own);
+  has_real_feature_ |= !gap && (context.entity_id != work_.job.entity_id ||
+                                context.item_id <= static_cast<uint32_t>(work_.feature_count));
+  add(context, Placement::own, {}, gap);
 
   Bioseq* product = is_coding || subtype == FEATDEF_MRNA ? product_of(context) : nullptr;
   if (!product) return;
@@ -234,29 +230,17 @@ void Collector::consider_joined(const FeatureIndexContext* next) {
   }
 }
 
-// Numbered behind the record's own features.
+// The same for gaps, unless the record tells of them itself.
 void Collector::consider_gaps(const FeatureIndexContext* next) {
-  while (!next_gaps_.empty()) {
-    SeqFeat* gap = next_gaps_.back();
-    const auto& place = *record_of<SeqInt>(gap->location);
-    if (next && (backwards_ ? std::pair(-place.to, place.from) >= std::pair(-next->right, next->left)
-                            : std::pair(place.from, -place.to) >= std::pair(next->left, -next->right))) {
-      return;
-    }
-    next_gaps_.pop_back();
-    const int32_t ends[] = {place.from, place.to};
-    FeatureIndexContext at = {};
-    at.entity_id = work_.job.entity_id;
-    at.item_id = static_cast<uint32_t>(work_.feature_count) + ++gap_count_;
-    at.feature = gap;
-    at.bioseq = with_gaps_;
-    at.left = place.from;
-    at.right = place.to;
-    at.strand = STRAND_PLUS;
-    at.subtype = FindFeatDefType(gap);
-    at.interval_count = 1;
-    at.intervals = ends;
-    consider(*gap, at);
+  while (!gaps_.empty()) {
+    const GapFeature& gap = *gaps_.back();
+    const bool is_told = next && gap.is_told_by(*next);
+    if (next && !is_told && !gap.stands_before(*next, backwards_)) return;
+    gaps_.pop_back();
+    if (is_told) continue;
+    const FeatureIndexContext at = gap.context();
+    consider_joined(&at);
+    consider(*gap.feature, at, &gap);
   }
 }
 
@@ -350,21 +334,15 @@ void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards
   if (work_.job.format != FLAT_TABLE) joined_ = joined_features_on(sequence, backwards);
   std::ranges::reverse(joined_);
   if (work_.job.shows_gaps && sequence->index.entity_id == work_.job.entity_id) {
-    const int32_t start = location ? SeqLocStart(location) : 0;
-    const int32_t stop = location ? SeqLocStop(location) : INT32_MAX;
-    SeqFeat* gap = MakeGapFeats(*sequence, work_.job.shows_joints, std::min(start, stop),
-                                std::max(start, stop));
-    while (gap) {
-      next_gaps_.push_back(gap);
-      gaps_.emplace_back(std::exchange(gap, gap->next))->next = nullptr;
-    }
-    with_gaps_ = sequence;
-    if (!backwards) std::ranges::reverse(next_gaps_);
+    auto& gaps =
+        work_.section->gaps.emplace_back(MakeGapFeats(sequence, location, work_.job.shows_joints));
+    for (const GapFeature& gap : gaps) gaps_.push_back(&gap);
+    if (!backwards) std::ranges::reverse(gaps_);
   }
   (backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures)(sequence, this, GetFeatsOnBioseq,
                                                                  location, nullptr, nullptr);
-  consider_joined(nullptr);
   consider_gaps(nullptr);
+  consider_joined(nullptr);
 }
 
 void Collector::collect_components() {

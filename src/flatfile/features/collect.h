@@ -18,8 +18,9 @@ enum class Placement : uint8_t {
 struct FFFeatBlock : FFBlock {
   explicit FFFeatBlock(const ItemRef& from) : FFBlock(BLOCK_FEATURE) { item = from; }
   Placement placement = Placement::own;
-  uint8_t subtype = 0;    // FEATDEF_...
-  ItemRef coding_region;  // that a protein's feature is shown with
+  uint8_t subtype = 0;              // FEATDEF_...
+  ItemRef coding_region;            // that a protein's feature is shown with
+  const GapFeature* gap = nullptr;  // of the section, when that is shown
 };
 
 // The text of a feature that is at hand.

@@ -125,15 +125,18 @@ QualifierStarts add_qualifiers(const ShownFeature& shown, FFString& text) {
 
 }  // namespace
 
-std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& block) {
+std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& given) {
+  const auto& block = static_cast<const FFFeatBlock&>(given);
+  if (block.gap) {
+    return FormatFeatureBlockEx(job, section, block, *block.gap->feature, block.gap->context());
+  }
   FeatureIndexContext context = {};
   const SeqFeat* feature = feature_at(block.item, &context);
   if (!feature) return "";
   if (job.format == FLAT_TABLE) {
     return PrintFtableLocAndQuals(job, section.bioseq, *feature, context);
   }
-  return FormatFeatureBlockEx(job, section, static_cast<const FFFeatBlock&>(block), *feature,
-                              context);
+  return FormatFeatureBlockEx(job, section, block, *feature, context);
 }
 
 std::string FormatFeatureBlockEx(FFJob& job, FFSection& section, const FFFeatBlock& block,

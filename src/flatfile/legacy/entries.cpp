@@ -12,6 +12,7 @@
 #include "objects/sequence.h"
 #include "objmgr/entries.h"
 #include "seqaccess/features/placement.h"
+#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -135,7 +136,11 @@ void SeqToAwp(Awp& run) {
   EntryMaker maker(run);
   if (run.location) {
     Bioseq* sequence = BioseqFindFromSeqLoc(run.location);
-    if (sequence && suits_format(run, sequence->mol)) maker.CreateVQEntry(sequence);
+    if (!sequence || !suits_format(run, sequence->mol)) return;
+    run.stretch.reset(SeqLocCopy(run.location));
+    keep_on_sequence(run.stretch.get(), sequence);
+    run.location = run.stretch.get();
+    maker.CreateVQEntry(sequence);
     return;
   }
   maker.visit(run.entry ? run.entry : GetTopSeqEntryForEntityID(run.entity_id));

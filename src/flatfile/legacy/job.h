@@ -12,7 +12,8 @@
 #include <vector>
 
 #include "flatfile/report.h"
-#include "objects/forward.h"
+#include "objects/location.h"
+#include "runtime/record.h"
 
 namespace quorl {
 
@@ -125,6 +126,7 @@ struct Awp : Doz2azJob {
   Awp(const Awp&) = delete;
   Awp& operator=(const Awp&) = delete;
 
+  Owned<SeqLoc, SeqLocFree> stretch;  // the location, or as much of it as the sequence has
   ModeFlags flags;
   bool confidential = false;    // by the submission
   bool variant_layout = false;  // formats 3 and 4

@@ -16,6 +16,7 @@
 #include "runtime/errors/messages.h"
 #include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/locks.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/location_text.h"
 #include "seqaccess/residues/sequence_parts.h"
@@ -24,9 +25,12 @@ namespace quorl {
 
 namespace {
 
-// Older names of variations, which the tables of features don't have any more.
+// Older names of variations, which the tables of features don't have any more. Reports of one
+// record may begin together.
 void ChangeObsoleteImpFeats(SeqFeat& feature) {
   if (feature.data.choice != SEQFEAT_IMP) return;
+  static QelMutex one_at_a_time;
+  const MutexGuard guard(one_at_a_time);
   auto* import = record_of<ImpFeat>(feature.data);
   if (!import || (view(import->key) != "allele" && view(import->key) != "mutation")) return;
   Qel_MemFree(import->key);

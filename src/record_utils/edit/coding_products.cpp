@@ -47,6 +47,24 @@ std::string short_name(const SeqId* id) {
   return id ? seqid_text(id, SEQID_TEXT_ACCESSION).substr(0, 20) : "";
 }
 
+// The next number that isn't taken. Thousands before it may be, one after the other, so their end
+// is looked for in steps that grow, and then shrink.
+template <class IsTaken>
+int32_t next_free(int32_t number, IsTaken is_taken) {
+  int32_t step = 1;
+  for (; is_taken(number + step); step *= 2) number += step;
+  while (step > 1) {
+    const int32_t half = step / 2;
+    if (is_taken(number + half)) {
+      number += half;
+      step -= half;
+    } else {
+      step = half;
+    }
+  }
+  return number + 1;
+}
+
 }  // namespace
 
 SeqId* MakeNewProteinId(const SeqLoc* location, const SeqId* nucleotide) {
@@ -55,33 +73,22 @@ SeqId* MakeNewProteinId(const SeqLoc* location, const SeqId* nucleotide) {
     Qel_Message(kMessageError, "No input id available");
     return nullptr;
   }
-  int number = 1;
+  int32_t number = 1;
   each_feature_in(SeqEntryFind(nucleotide ? nucleotide : located), [&](const SeqFeat& feature) {
     number += feature.data.choice == SEQFEAT_CDREGION;
   });
   std::string name = short_name(nucleotide);
   if (name.empty()) name = short_name(located);
   if (name.empty()) name = "temp";
-  const auto free_id = [&name](int n) -> SeqId* {
-    Owned<SeqId, SeqIdFree> id(local_id_make((name + "_" + std::to_string(n)).c_str()));
-    return BioseqFindCore(id.get()) ? nullptr : id.release();
+  const auto id_of = [&](int32_t n) {
+    return Owned<SeqId, SeqIdFree>(local_id_make((name + "_" + std::to_string(n)).c_str()));
   };
-  if (SeqId* id = free_id(number)) return id;
-  // Earlier proteins of the record have the next numbers: the first one behind them.
-  name = "temp";
-  int step = 1;
-  Owned<SeqId, SeqIdFree> found;
-  while (!(found = Owned<SeqId, SeqIdFree>(free_id(number + step)))) number += step, step *= 2;
-  for (int first = 1; first < step;) {
-    const int middle = (first + step) / 2;
-    if (SeqId* id = free_id(number + middle)) {
-      found = Owned<SeqId, SeqIdFree>(id);
-      step = middle;
-    } else {
-      first = middle + 1;
-    }
+  const auto is_taken = [&](int32_t n) { return BioseqFindCore(id_of(n).get()) != nullptr; };
+  if (is_taken(number)) {
+    name = "temp";
+    number = next_free(number, is_taken);
   }
-  return found.release();
+  return id_of(number).release();
 }
 
 bool LoadProteinForCdRegion(SeqFeat* coding_region, const SeqId* id) {

@@ -20,6 +20,7 @@
 #include "record_utils/maps/equivalent_maps.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index.h"
 #include "seqaccess/gather/gather.h"
 #include "seqaccess/gather/stack_interval.h"
 #include "seqaccess/locations/seqloc.h"
@@ -82,6 +83,8 @@ void load_gene_list(SeqEntry* entry, std::set<const SeqEntry*>* known,
                     std::vector<std::string>* names) {
   const EntityScope own(entry);
   if (!entry || !known->insert(entry).second) return;
+  // Coding regions have the names of their proteins, which the index finds.
+  index_features_once(entry->data.pointer_value);
   each_mapped_feature(entry, [&](const SeqFeat& feature) {
     const uint8_t subtype = FindFeatDefType(&feature);
     if (!has_name(subtype)) return;
@@ -140,6 +143,7 @@ std::vector<FoundGene> load_gdata_marks(SeqEntry* entry, const SeqLoc* target, i
   params.offset = offset;
   params.feats_on_location = params.no_intervals = true;
   params.segment_levels = segment_levels;
+  if (entry) index_features_once(entry->data.pointer_value);
   GatherSeqEntry(
       entry, &search,
       [](GatherItemContext* context) {

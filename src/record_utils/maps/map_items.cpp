@@ -18,6 +18,8 @@
 #include "record_utils/maps/equivalent_maps.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/index.h"
+#include "seqaccess/features/placement.h"
 #include "seqaccess/gather/gather.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_pieces.h"
@@ -175,6 +177,7 @@ std::vector<MapItem> CollectItemForSeqLoc(uint16_t entity, const SeqLoc* locatio
                                           const MapSelection& selection) {
   const EntityScope own(entity);
   std::vector<MapItem> items;
+  index_features_once(BioseqFindFromSeqLoc(locations));  // finds the proteins that give names
   Collector collector(selection, items);
   GatherParams params = {};
   params.feats_on_location = true;

@@ -23,6 +23,7 @@
 #include "runtime/text/format.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/locks.h"
+#include "runtime/threads/thread_context.h"
 
 namespace quorl {
 
@@ -109,6 +110,7 @@ int16_t set_level(int16_t& level, int next) {
 
 ErrorRecord& error_record() {
   if (!own_record) {
+    Qel_InitAppContext();  // which is released together with it
     own_record = new ErrorRecord;
     // Reading settings may post in turn, which must find the record.
     Qel_ErrPathReset();

@@ -26,7 +26,16 @@ struct Context {
 
 thread_local Context* own_context = nullptr;
 
+// Threads that were started elsewhere end without a call of ours. What the first one has stays to
+// the end of the process.
+struct ReleaseAtEnd {
+  ~ReleaseAtEnd() {
+    if (gettid() != getpid()) Qel_ReleaseAppContext();
+  }
+};
+
 Context& context() {
+  static thread_local const ReleaseAtEnd at_end;
   if (!own_context) own_context = new Context;
   return *own_context;
 }

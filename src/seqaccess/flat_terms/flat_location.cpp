@@ -120,13 +120,14 @@ std::string FlatLocationWriter::FF_DoFlatLoc(const SeqLoc& location, bool allow_
 
 std::string FlatLocationWriter::join_text(const SeqLoc* parts, const char* opening) {
   std::string text;
-  int count = 0;
+  int32_t count = 0;
   for (const SeqLoc& part : each(parts)) {
     const std::string part_text = FF_DoFlatLoc(part, false);
-    count += !part_text.empty();
+    if (part_text.empty()) continue;
     append_part(text, part_text);
+    ++count;
   }
-  return count > 1 ? opening + text + ")" : text;  // one part alone is joined to nothing
+  return count > 1 ? opening + text + ")" : text;  // a single part is joined to nothing
 }
 
 // Neighbours that nothing separates are joined: "order(join(a,b),c)".

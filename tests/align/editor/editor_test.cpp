@@ -114,6 +114,34 @@ TEST(AlignmentEditor, BlocksShrinkFromBothEnds) {
   EXPECT_EQ(row_of(model, 1), "-abcdef-");
 }
 
+TEST(AlignmentEditor, ABlockMovesAsInSingleSteps) {
+  std::mt19937 random(9);
+  int moved = 0;
+  for (int round = 0; round < 500; ++round) {
+    std::string columns(30, '.');
+    std::vector<std::string> rows(3, std::string(30, 'x'));
+    std::fill_n(columns.begin() + 3 + up_to(random, 4), 1 + up_to(random, 6), '=');
+    std::fill_n(columns.begin() + 16 + up_to(random, 4), 1 + up_to(random, 6), '=');
+    for (std::string& row : rows) {
+      for (int i = 0; i < 2; ++i)
+        std::fill_n(row.begin() + up_to(random, 24), up_to(random, 5), '-');
+    }
+    PLAXOR_Model at_once = PLAXOR_New(display_of(columns, rows)), in_steps = at_once;
+    const int32_t block = up_to(random, 1), amount = up_to(random, 16) - 8;
+    bool stays = amount != 0;
+    for (int32_t i = 0; i < std::abs(amount) && stays; ++i) {
+      stays = PLAXOR_ShiftBlock(&in_steps, block, amount < 0 ? -1 : 1);
+    }
+    EXPECT_EQ(PLAXOR_ShiftBlock(&at_once, block, amount), stays);
+    ASSERT_EQ(columns_of(at_once), columns_of(in_steps));
+    for (size_t row = 0; row < rows.size(); ++row) {
+      ASSERT_EQ(row_of(at_once, row), row_of(in_steps, row));
+    }
+    moved += stays;
+  }
+  EXPECT_GT(moved, 50);
+}
+
 TEST(AlignmentEditor, BlocksBecomeSegments) {
   const PLAXOR_Model model = PLAXOR_New(display_of(".======.", {"abcdefgh", "abcd--ef"}));
   const SegmentTable table = PLAXOR_CreateArraysForDenseSeg(model, 0);

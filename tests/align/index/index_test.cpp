@@ -450,6 +450,25 @@ TEST_F(AlignmentIndex, KeepsTheBestOfContradictingChildren) {
   EXPECT_EQ(AlnMgr2GetNthSeqRangeInSA(parent_index2(set.get())->saps[0], 1), (Span{100, 119}));
 }
 
+// Whichever sequence a pair names first, and whatever stands between them in the list.
+TEST_F(AlignmentIndex, HidesAPairWithinAnotherOfTheSameSequences) {
+  for (const bool turned : {false, true}) {
+    const OwnedAlign set = set_of({make_dense({"row1", "row2"}, {0, 0}, {90}),
+                                   turned ? make_dense({"row2", "row1"}, {20, 20}, {9})
+                                          : make_dense({"row1", "row2"}, {20, 20}, {9}),
+                                   make_dense({"row1", "row3"}, {20, 20}, {9}),
+                                   make_dense({"row2", "row3"}, {20, 20}, {9})});
+    ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+    AlnMgr2HidePairwiseConflicts(set.get());
+    const AMAlignIndex2& index = *parent_index2(set.get());
+    EXPECT_EQ(std::ranges::count(index.aligned, false), 1) << turned;
+    for (size_t i = 0; i < index.saps.size(); ++i) {
+      const bool is_other = child_index2(index.saps[i])->childnum > 2;
+      EXPECT_TRUE(index.aligned[i] || !is_other) << turned;
+    }
+  }
+}
+
 TEST_F(AlignmentIndex, ListsChildrenByTheirFirstSequence) {
   const OwnedAlign set =
       set_of({make_dense({"row3", "row1"}, {0, 0}, {9}), make_dense({"row1", "row2"}, {0, 0}, {9}),

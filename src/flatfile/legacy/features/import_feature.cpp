@@ -91,7 +91,8 @@ void print_qualifier(const Awp& run, const PrintedQualifier& qualifier, bool is_
   }
   const bool has_tildes = is_own && name == "note";
   NewContLine();
-  ff_AddString("/" + name);
+  ff_AddChar('/');
+  ff_AddOutsideText(name, get_www());
   if (number < 0) {
     if (!value.empty()) print_quoted(name, value, has_tildes);
     return;
@@ -152,7 +153,7 @@ void PrintImpFeat(const Awp& run, const VQEntry& entry, PrintedFeature feature,
   if (item && !run.location) {
     www_featkey(feature.key, entry.kx_number, *item);
   } else {
-    ff_AddString(feature.key);
+    ff_AddOutsideText(feature.key, get_www());
   }
   TabToColumn(kTextIndent + 1);
   ff_AddOutsideText(feature.location_text, get_www());

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
+#include <unordered_map>
 #include <utility>
 
 #include "flatfile/items.h"
@@ -66,17 +68,32 @@ int CompareSfpForHeap(const SortStruct& a, const SortStruct& b) {
 }
 
 // Kinds of which a record may hold copies that mean nothing.
-bool FeatMatch(const SeqFeat& a, const SeqFeat& b) {
-  if (a.data.choice != b.data.choice) return false;
-  return (a.data.choice == SEQFEAT_IMP || (a.data.choice == SEQFEAT_REGION && a.dbxref)) &&
-         AsnIoMemComp(&a, &b, SeqFeatAsnWrite);
+bool may_be_copied(const SeqFeat& feature) {
+  return feature.data.choice == SEQFEAT_IMP ||
+         (feature.data.choice == SEQFEAT_REGION && feature.dbxref);
+}
+
+bool FeatMatch(const SeqFeat& a, const SeqFeat& b) { return AsnIoMemComp(&a, &b, SeqFeatAsnWrite); }
+
+void mark_copies(std::span<SortStruct> at_one_place) {
+  std::unordered_multimap<uint32_t, const SeqFeat*> known;  // by their hashes
+  for (SortStruct& one : at_one_place) {
+    if (!may_be_copied(*one.feature)) continue;
+    const uint32_t hash = AsnIoHash(one.feature, SeqFeatAsnWrite);
+    const auto [first, last] = known.equal_range(hash);
+    one.duplicate = std::any_of(
+        first, last, [&](const auto& other) { return FeatMatch(*one.feature, *other.second); });
+    if (!one.duplicate) known.emplace(hash, one.feature);
+  }
 }
 
 void UniqueFeat(FeatureList& features) {
-  for (size_t i = 1; i < features.size(); ++i) {
-    for (size_t j = i; j-- > 0 && features[j].start == features[i].start;) {
-      if (FeatMatch(*features[i].feature, *features[j].feature)) features[i].duplicate = true;
-    }
+  for (auto first = features.begin(); first != features.end();) {
+    const auto last = std::find_if(first, features.end(), [&](const SortStruct& other) {
+      return other.start != first->start;
+    });
+    if (last - first > 1) mark_copies({first, last});
+    first = last;
   }
 }
 
@@ -311,7 +328,8 @@ void each_feature_on(Bioseq* sequence,
   const OwnedLocation part(whole ? whole_location(SeqIdFindBest(sequence->id, 0)) : nullptr);
   OwnedLocation stretch;  // of the whole, that it is used for
   if (whole) {
-    const auto all = stretch_of(sequence, 0, sequence->length - 1);
+    const OwnedLocation all(
+        SeqLocIntNew(0, last_position(sequence), STRAND_PLUS, SeqIdFindBest(sequence->id, 0)));
     const OwnedLocation used(TrimLocInSegment(whole, all.get(), nullptr, nullptr));
     const auto place = merged_parts(whole, used.get(), nullptr, {.single = true});
     if (!place.empty()) stretch = stretch_of(whole, place[0].from, place[0].to);
