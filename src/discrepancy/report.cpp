@@ -122,10 +122,8 @@ void WriteDiscrepancyReportSummary(const ItemList& items, std::FILE* file) {
   }
 }
 
-namespace {
-
-// Leaves the subcategories of both side by side.
-std::optional<ClickableItem> joined(ClickableItem* first, ClickableItem* second) {
+std::optional<ClickableItem> CombineDiscrepancyReports(ClickableItem* first,
+                                                       ClickableItem* second) {
   if (first->item_type != second->item_type || trimmed(first->description).empty() ||
       trimmed(second->description).empty()) {
     return {};
@@ -141,39 +139,24 @@ std::optional<ClickableItem> joined(ClickableItem* first, ClickableItem* second)
   // The first one may have the objects of thousands of records already.
   both.item_list = std::exchange(first->item_list, {});
   both.subcategories = std::exchange(first->subcategories, {});
-  std::ranges::move(second->item_list, std::back_inserter(both.item_list));
+  std::ranges::move(std::exchange(second->item_list, {}), std::back_inserter(both.item_list));
   append(&both.subcategories, std::exchange(second->subcategories, {}));
-  second->item_list.clear();
-  return both;
-}
-
-}  // namespace
-
-std::optional<ClickableItem> CombineDiscrepancyReports(ClickableItem* first,
-                                                       ClickableItem* second) {
-  auto both = joined(first, second);
-  if (both) CollateDiscrepancyReports(&both->subcategories);
+  CollateDiscrepancyReports(&both.subcategories);
   return both;
 }
 
 void CollateDiscrepancyReports(ItemList* items) {
   heap_sort(*items, SortVnpByDiscrepancyType);
   ItemList collated;
-  bool is_joined = false;
-  const auto finish_last = [&] {
-    if (std::exchange(is_joined, false)) CollateDiscrepancyReports(&collated.back().subcategories);
-  };
   for (ClickableItem& item : *items) {
-    auto both = collated.empty() ? std::nullopt : joined(&collated.back(), &item);
+    auto both =
+        collated.empty() ? std::nullopt : CombineDiscrepancyReports(&collated.back(), &item);
     if (both) {
       collated.back() = std::move(*both);
-      is_joined = true;
     } else {
-      finish_last();
       collated.push_back(std::move(item));
     }
   }
-  finish_last();
   *items = std::move(collated);
 }
 

@@ -126,6 +126,25 @@ TEST(DiscrepancyReports, JoinItemsThatDifferOnlyInTheirNumber) {
   EXPECT_EQ(items[0].item_list.size(), 8u);
 }
 
+// The system's own sort decides, each time that one more joins.
+TEST(DiscrepancyReports, JoinSubcategoriesInAnOrderThatShows) {
+  ItemList items;
+  for (const std::string record : {"1", "2", "3", "4"}) {
+    ItemList parts;
+    for (const std::string kind : {"x", "y"}) {
+      parts.push_back(NewClickableItem(EXTRA_GENES, "%d " + kind, {{0, nullptr, kind + record}}));
+    }
+    items.push_back(parent_item(EXTRA_GENES, "%d genes", std::move(parts)));
+  }
+  CollateDiscrepancyReports(&items);
+  ASSERT_EQ(items.size(), 1u);
+  std::string order;
+  for (const ClickableItem& part : items[0].subcategories) {
+    for (const DiscrepancyObject& one : part.item_list) order += one.text + " ";
+  }
+  EXPECT_EQ(order, "x2 x3 x4 x1 y1 y4 y3 y2 ");
+}
+
 TEST(DiscrepancyReports, PutTheNameOfTheTestInFront) {
   ItemList items{NewClickableItem(EXTRA_GENES, "%d genes", texts(1))};
   items[0].subcategories = {NewClickableItem(EXTRA_GENES, "%d pseudo", texts(1))};

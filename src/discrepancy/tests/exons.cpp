@@ -5,13 +5,12 @@
 #include "discrepancy/item_text.h"
 #include "discrepancy/neighbours.h"
 #include "discrepancy/runs.h"
+#include "discrepancy/tests/feature_ends.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "record_utils/genes.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/locations/merge.h"
-#include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -57,28 +56,12 @@ ObjectList exon_conflicts(Bioseq* sequence) {
   return conflicts;
 }
 
-// The biological ends of a location on its sequence, and whether they are partial.
-struct Ends {
-  int32_t five = -1, three = -1;
-  bool partial5 = false, partial3 = false;
-
-  Ends(Bioseq* sequence, const SeqLoc* location) {
-    CheckSeqLocForPartial(location, &partial5, &partial3);
-    const Owned<SeqLoc, SeqLocFree> merged(SeqLocMerge(sequence, location, nullptr, {}));
-    if (!merged) return;
-    // On a circular sequence the location may run over the origin.
-    GetLeftAndRightOffsetsInBioseq(location, sequence, &five, &three,
-                                   sequence->topology == TOPOLOGY_CIRCULAR);
-    if (is_minus_strand(SeqLocStrand(merged.get()))) std::swap(five, three);
-  }
-};
-
 void ReportPartialConflictsForFeatureType(ItemList* pairs, Bioseq* sequence, uint8_t type,
                                           uint8_t subtype, const char* label) {
   for (const FeatureIndexContext& at : features_on(sequence, type, subtype)) {
     SeqFeat* gene = at.feature_type == SEQFEAT_GENE ? nullptr : GetGeneForFeature(at.feature);
     if (!gene) continue;
-    const Ends of_feature(sequence, at.feature->location), of_gene(sequence, gene->location);
+    const FeatureEnds of_feature(sequence, at.feature->location), of_gene(sequence, gene->location);
     const bool conflict5 =
         of_feature.partial5 != of_gene.partial5 && of_feature.five == of_gene.five;
     const bool conflict3 =

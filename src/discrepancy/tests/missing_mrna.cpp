@@ -1,13 +1,16 @@
 // Eukaryotic genomes have an mRNA for each coding region, with a name that fits; what an organelle
 // has are no mRNAs.
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "discrepancy/tests/feature_ends.h"
 #include "discrepancy/tests/proteins.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
+#include "flatfile/items.h"
 #include "objects/ids/seqid.h"
 #include "objmgr/entries.h"
 #include "record_utils/edit/new_items.h"
@@ -18,6 +21,7 @@
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
 #include "runtime/text/text_scan.h"
+#include "seqaccess/gather/stack_interval.h"
 #include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -125,8 +129,13 @@ Transcript GetmRNALocationFromCDSLocation(const SeqLoc* coding_region, Bioseq* s
   mrna.location.reset(AsnIoMemCopy(coding_region, SeqLocAsnRead, SeqLocAsnWrite));
   const int64_t start = SeqLocStart(coding_region), stop = SeqLocStop(coding_region);
   const bool is_minus = is_minus_strand(SeqLocStrand(coding_region));
+  const StackInterval around(int32_t(std::max<int64_t>(start - 1, 0)),
+                             int32_t(std::min<int64_t>(stop + 1, last_position(sequence))),
+                             STRAND_PLUS, sequence->id);
+  const auto nearby = features_near(sequence, around, SEQFEAT_IMP);
   const auto join = [&](uint8_t subtype, int64_t end, auto may_abut) {
-    for (const FeatureIndexContext& utr : features_on(sequence, 0, subtype)) {
+    for (const FeatureIndexContext& utr : nearby) {
+      if (utr.subtype != subtype) continue;
       if (utr.left >= end) return;
       if (!may_abut(utr)) continue;
       LocationOwner joined = CombineLocations(mrna.location.get(), utr.feature->location, sequence);
@@ -152,25 +161,8 @@ Transcript GetmRNALocationFromCDSLocation(const SeqLoc* coding_region, Bioseq* s
   return mrna;
 }
 
-// The end of the feature table that got the last one: a search for it takes long.
-struct TableEnd {
-  SeqEntry* entry = nullptr;
-  SeqFeat* last = nullptr;
-};
-
-SeqFeat* append_rna(TableEnd* end, SeqEntry* entry) {
-  if (end->entry == entry) {
-    SeqFeat* feature = SeqFeatNew();
-    feature->data.choice = SEQFEAT_RNA;
-    end->last->next = feature;
-    end->last = feature;
-  } else {
-    *end = {entry, CreateNewFeature(entry, SEQFEAT_RNA, nullptr)};
-  }
-  return end->last;
-}
-
-void AddmRNAForCDS(SeqFeat* coding_region, TableEnd* end) {
+// `last_added`: what the next one in each table follows, so that nobody looks for the end again.
+void AddmRNAForCDS(SeqFeat* coding_region, std::map<SeqEntry*, SeqFeat*>* last_added) {
   Bioseq* sequence = GetBioseqGivenSeqLoc(coding_region->location, coding_region->index.entity_id);
   SeqEntry* entry = sequence ? SeqMgrGetSeqEntryForData(sequence) : nullptr;
   if (!entry) return;
@@ -181,16 +173,26 @@ void AddmRNAForCDS(SeqFeat* coding_region, TableEnd* end) {
     record->ext.choice = RNAEXT_NAME;
     record->ext.value.pointer_value = Qel_StringSave(name->c_str());
   }
-  SeqFeat* feature = append_rna(end, entry);
+  SeqFeat* feature = SeqFeatNew();
+  feature->data.choice = SEQFEAT_RNA;
   feature->data.value.pointer_value = record;
   feature->partial = mrna.partial5 || mrna.partial3;
   feature->location = mrna.location.release();
 
-  // A gene that is just as long ends as its mRNA does.
+  SeqFeat*& last = (*last_added)[entry];
+  if (last) {
+    last->next = feature;
+  } else {
+    CreateNewFeature(entry, SEQFEAT_RNA, feature);
+  }
+  last = feature;
+
+  // A gene that begins or ends with its mRNA is open where that is.
   SeqFeat* gene = SeqMgrGetOverlappingGene(feature->location, nullptr);
-  if (!gene || SeqLocAinB(feature->location, gene->location) != 0) return;
-  SetSeqLocPartial(gene->location, mrna.partial5, mrna.partial3);
-  gene->partial = feature->partial;
+  if (!gene) return;
+  const FeatureEnds inner(sequence, feature->location), outer(sequence, gene->location);
+  open_ends(gene, inner.partial5 && inner.five == outer.five,
+            inner.partial3 && inner.three == outer.three);
 }
 
 }  // namespace
@@ -207,17 +209,12 @@ void ReportCDSWithoutmRNA(ItemList* items, Entries entries) {
 }
 
 void AddMissingmRNA(const ObjectList& objects, FixLog*) {
-  // Before any is added: the index doesn't see the new ones.
-  std::vector<SeqFeat*> coding_regions;
+  std::map<SeqEntry*, SeqFeat*> last_added;
   for (const DiscrepancyObject& one : objects) {
-    auto* feature = static_cast<SeqFeat*>(one.object);
+    if (one.type != OBJ_SEQFEAT) continue;
+    auto* coding_region = static_cast<SeqFeat*>(one.object);
     const OwnRecord own(one);
-    if (one.type == OBJ_SEQFEAT && lacks_mrna(feature)) coding_regions.push_back(feature);
-  }
-  TableEnd end;
-  for (SeqFeat* coding_region : coding_regions) {
-    const OwnRecord own(object_of(coding_region));
-    AddmRNAForCDS(coding_region, &end);
+    if (lacks_mrna(coding_region)) AddmRNAForCDS(coding_region, &last_added);
   }
 }
 

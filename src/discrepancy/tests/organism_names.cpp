@@ -5,7 +5,6 @@
 #include "discrepancy/runs.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
-#include "record_utils/fields/constraints.h"
 #include "record_utils/fields/field_values.h"
 #include "record_utils/texts.h"
 #include "runtime/lists/heap_sort.h"
@@ -74,10 +73,12 @@ void CollectTaxnameConflictDiscrepancies(ItemList* items, Entries entries, Discr
 constexpr std::string_view kATCCStrain = "ATCC ", kATCCCollection = "ATCC:";
 
 // The number of a strain may go on with other names of it: "ATCC 123; DSM 45".
+std::string_view first_number(std::string_view strain) {
+  return trimmed(strain.substr(0, strain.find(';')));
+}
 bool is_same_number(std::string_view strain, std::string_view collection) {
-  const size_t semicolon = strain.find(';');
-  return semicolon == strain.npos ? strain == collection
-                                  : collection.starts_with(strain.substr(0, semicolon));
+  const std::string_view number = first_number(strain);
+  return strain.find(';') == strain.npos ? collection == number : collection.starts_with(number);
 }
 
 bool IsATCCStrainInCultureCollectionForBioSource(const BioSource* source) {
@@ -181,18 +182,33 @@ bool DoAuthorityAndTaxnameConflict(const BioSource* source) {
   return !view(authority->subname).starts_with(taxname.substr(0, second));
 }
 
+// ---- Human hosts
+
 constexpr std::string_view kHuman = "human", kHumanSpecies = "Homo sapiens";
 
-std::string with_species_name(std::string text) {
-  for (size_t at = 0; (at = find_phrase(text, kHuman, false, true, at)) != text.npos;
-       at += kHumanSpecies.size()) {
-    text.replace(at, kHuman.size(), kHumanSpecies);
+// A "non-human primate" is none.
+size_t find_human(std::string_view host, size_t start = 0) {
+  size_t at = find_phrase(host, kHuman, false, true, start);
+  const auto is_negated = [&](std::string_view non) {
+    return at != host.npos && EndsWithPattern(non, host.substr(0, at));
+  };
+  while (is_negated("non-") || is_negated("non ")) {
+    at = find_phrase(host, kHuman, false, true, at + 1);
   }
-  return text;
+  return at;
 }
 
-bool is_human_host(uint8_t subtype, std::string_view value) {
-  return subtype == ORGMOD_NAT_HOST && DoesStringContainPhrase(value, kHuman, false, true);
+std::string with_species_name(std::string host) {
+  for (size_t at = 0; (at = find_human(host, at)) != host.npos; at += kHumanSpecies.size()) {
+    host.replace(at, kHuman.size(), kHumanSpecies);
+  }
+  return host;
+}
+
+// "Homo sapiens (human)" has the species already.
+bool is_human_host(uint8_t subtype, std::string_view host) {
+  return subtype == ORGMOD_NAT_HOST && find_human(host) != host.npos &&
+         !DoesStringContainPhrase(host, kHumanSpecies, false, false);
 }
 
 }  // namespace
@@ -220,19 +236,20 @@ void CheckATCCStrainCultureCollConflict(ItemList* items, Entries entries) {
            }));
 }
 
+// A source that has another number there keeps it: nobody knows which is right.
 void AddATCCStrainToCultureColl(const ObjectList& objects, FixLog*) {
-  const auto& [strain_field, collection_field] = kStrainAndCollection;
   for (const DiscrepancyObject& one : objects) {
-    const auto strain = GetFieldValueForObject(one.type, one.object, strain_field);
-    auto number = GetTextPortionFromString(strain.value_or(""), {std::string(kATCCStrain), ""});
-    if (!number) continue;
-    const std::string value = std::string(kATCCCollection) + number->substr(0, number->find(';'));
-    const auto known = GetMultipleFieldValuesForObject(one.type, one.object, collection_field);
-    if (trimmed(value).size() == kATCCCollection.size() ||
-        std::find(known.begin(), known.end(), value) != known.end()) {
-      continue;
-    }
-    SetFieldValueForObject(one.type, one.object, collection_field, value.c_str(),
+    const BioSource* source = GetBioSourceFromObject(one.type, one.object);
+    std::string_view number;
+    const bool has_collection = has_modifier(source, [&](uint8_t subtype, std::string_view value) {
+      if (subtype == ORGMOD_STRAIN && number.empty() && value.starts_with(kATCCStrain)) {
+        number = first_number(value.substr(kATCCStrain.size()));
+      }
+      return subtype == ORGMOD_CULTURE_COLLECTION && value.starts_with(kATCCCollection);
+    });
+    if (has_collection || number.empty()) continue;
+    SetFieldValueForObject(one.type, one.object, kStrainAndCollection[1],
+                           std::string(kATCCCollection).append(number).c_str(),
                            ExistingText::add_qual);
   }
 }

@@ -2,15 +2,16 @@
 // or two to the end or a gap, others need an exception.
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 
 #include "discrepancy/end_extension.h"
 #include "discrepancy/phrases.h"
+#include "discrepancy/tests/feature_ends.h"
 #include "discrepancy/tests/proteins.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "objects/features/feature_label.h"
 #include "objmgr/bioseq_index.h"
-#include "record_utils/fields/field_values.h"
 #include "record_utils/genes.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/location_text.h"
@@ -58,10 +59,6 @@ ObjectList non_extendable(Entries entries, bool has_exception) {
       });
 }
 
-int32_t five_prime_end(const SeqLoc* location) {
-  return is_minus_strand(SeqLocStrand(location)) ? -SeqLocStop(location) : SeqLocStart(location);
-}
-
 // The first and the last interval of a location on one sequence; null for other forms.
 std::pair<SeqInt*, SeqInt*> outer_intervals(SeqLoc* location) {
   if (!location || !SeqLocId(location)) return {};
@@ -74,44 +71,50 @@ std::pair<SeqInt*, SeqInt*> outer_intervals(SeqLoc* location) {
   return {record_of<SeqInt>(first), record_of<SeqInt>(last)};
 }
 
-// With its gene and mRNA, each by its own partial ends.
+// With its gene and mRNA, each by its own partial ends and by those that it shares with the
+// feature, and with its product if it has one.
 bool ExtendPartialsToEndOrGap(SeqFeat* feature) {
   const auto [first, last] = outer_intervals(feature->location);
-  const Bioseq* sequence = first ? BioseqFind(first->id) : nullptr;
+  Bioseq* sequence = first ? BioseqFind(first->id) : nullptr;
   if (!sequence) return false;
   SeqFeat* gene = feature->data.choice == SEQFEAT_GENE ? nullptr : GetGeneForFeature(feature);
   SeqFeat* mrna = FindFeatDefType(feature) == FEATDEF_MRNA
                       ? nullptr
                       : SeqMgrGetOverlappingmRNA(feature->location, nullptr);
 
-  const int32_t old_start = five_prime_end(feature->location);
+  const FeatureEnds old_ends(sequence, feature->location);
   const Stretches stretches(sequence);
   bool extended = ExtendPartialSeqIntToEndOrGap(first, stretches);
   if (last != first) extended |= ExtendPartialSeqIntToEndOrGap(last, stretches);
   if (!extended) return false;
+  const FeatureEnds ends(sequence, feature->location);
 
   if (feature->data.choice == SEQFEAT_CDREGION) {
     if (!feature->data.value.pointer_value) feature->data.value.pointer_value = CdRegionNew();
     auto* region = record_of<CdRegion>(feature->data);
-    const int32_t moved = old_start - five_prime_end(feature->location);
-    if (moved > 0) {
-      region->frame = uint8_t((std::max(region->frame - 1, 0) + moved) % 3 + 1);
-    }
-    RetranslateOneCDS(feature, true, true);
+    const int32_t moved = std::abs(ends.five - old_ends.five);
+    const int32_t before_old_codons = std::max(region->frame - 1, 0) + moved;
+    if (moved > 0) region->frame = uint8_t(before_old_codons % 3 + 1);
+    RetranslateOneCDS(feature, before_old_codons / 3);
   }
-  if (gene) ExtendPartialsToEndOrGap(gene);
-  if (mrna && mrna != gene) ExtendPartialsToEndOrGap(mrna);
+  for (SeqFeat* around : {gene, mrna}) {
+    if (!around) continue;
+    const FeatureEnds others(sequence, around->location);
+    open_ends(around, ends.five != old_ends.five && others.five == old_ends.five,
+              ends.three != old_ends.three && others.three == old_ends.three);
+    ExtendPartialsToEndOrGap(around);
+  }
   return true;
 }
 
 void AddNonExtendableException(SeqFeat* feature) {
   if (contains_any_case(feature->except_text, kNonExtendableException)) return;
-  // Commas stand between exceptions.
-  const std::string others = Qel_StringDoesHaveText(feature->except_text)
-                                 ? std::string(feature->except_text) + ", "
-                                 : std::string();
+  std::string exceptions = kNonExtendableException;
+  if (Qel_StringDoesHaveText(feature->except_text)) {
+    exceptions = std::string(feature->except_text) + ", " + exceptions;
+  }
   Qel_MemFree(feature->except_text);
-  feature->except_text = Qel_StringSave((others + kNonExtendableException).c_str());
+  feature->except_text = Qel_StringSave(exceptions.c_str());
   feature->except = true;
   if (feature->data.choice != SEQFEAT_CDREGION) return;
   if (Bioseq* product = product_sequence(feature)) UpdateProteinTitle(product);
@@ -147,20 +150,24 @@ void FindExtendablePartials(ItemList* items, Entries entries) {
 
 void FixExtendablePartials(const ObjectList& objects, FixLog* log) {
   LogSection section(log, "Extended Partial Features\n");
+  ObjectList without_protein;
   for (const DiscrepancyObject& one : objects) {
     if (one.type != OBJ_SEQFEAT) continue;
     auto* feature = static_cast<SeqFeat*>(one.object);
     const OwnRecord own(one);
-    index_features_of(feature->index.entity_id);  // a new protein drops the index
     const std::string old_place = location_text(feature->location, true);
     const FeatureName name(feature);
     if (!ExtendPartialsToEndOrGap(feature)) continue;
+    if (feature->data.choice == SEQFEAT_CDREGION && !feature->product && !IsPseudo(feature)) {
+      without_protein.push_back(one);
+    }
     const std::string place = location_text(feature->location, true);
     section.add(name.locus_tag.empty()
                     ? described("Extended %s %s to %s\n", 0, {name.type, old_place, place})
                     : described("Extended %s (%s) from %s to %s\n", 0,
                                 {name.type, name.locus_tag, old_place, place}));
   }
+  add_proteins(without_protein);
 }
 
 void FindBacterialNonExtendablePartials(ItemList* items, Entries entries) {

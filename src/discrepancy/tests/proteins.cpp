@@ -1,8 +1,11 @@
 #include "discrepancy/tests/proteins.h"
 
+#include <map>
 #include <string>
+#include <utility>
 
 #include "align/edit/insert_letters.h"
+#include "discrepancy/end_extension.h"
 #include "discrepancy/walks.h"
 #include "objects/residue_codes.h"
 #include "objmgr/bioseq_index.h"
@@ -13,19 +16,28 @@
 #include "runtime/text/text.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/ids/new_ids.h"
+#include "seqaccess/locations/moved_location.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/translate.h"
 
 namespace quorl {
 namespace {
 
-std::string translation_of(const SeqFeat* coding_region, bool include_stop,
-                           bool no_stop_at_complete_end) {
-  const Owned<ByteStore, Qel_BSFree> store(ProteinFromCdRegionExWithTrailingCodonHandling(
-      coding_region, include_stop, false, no_stop_at_complete_end));
+// Marks the coding region as complete where it is open and ends with its stop all the same.
+std::string translate(SeqFeat* coding_region) {
+  const Owned<ByteStore, Qel_BSFree> store(
+      ProteinFromCdRegionExWithTrailingCodonHandling(coding_region, true, false, true));
   if (!store) return {};
   const Owned<char> text(static_cast<char*>(Qel_BSMerge(store.get(), nullptr)));
-  return Qel_StringUpper(text.get()) ? text.get() : "";
+  std::string residues = Qel_StringUpper(text.get()) ? text.get() : "";
+  if (residues.ends_with('*')) {
+    residues.pop_back();
+    bool partial5 = false, partial3 = false;
+    CheckSeqLocForPartial(coding_region->location, &partial5, &partial3);
+    SetSeqLocPartial(coding_region->location, partial5, false);
+    coding_region->partial = partial5;
+  }
+  return residues;
 }
 
 void set_residues(Bioseq* protein, const std::string& residues) {
@@ -37,30 +49,28 @@ void set_residues(Bioseq* protein, const std::string& residues) {
   protein->length = int32_t(residues.size());
 }
 
-// A new protein beside the coding region's sequence.
-Bioseq* add_protein(SeqFeat* coding_region, const std::string& residues) {
-  Bioseq* sequence = BioseqFindFromSeqLoc(coding_region->location);
-  SeqEntry* top =
-      sequence ? GetBestTopParentForData(coding_region->index.entity_id, sequence) : nullptr;
-  if (!top) return nullptr;
-  const auto new_id = [&] {
-    const SearchScope within(top);
-    return MakeNewProteinSeqId(coding_region->location, nullptr);
-  };
-  SeqEntry* entry = entry_of_letters(residues, new_id(), MOL_AA);
-  auto* protein = record_of<Bioseq>(entry);
-  SetSeqFeatProduct(coding_region, protein);
-  AddSeqEntryToSeqEntry(top, entry);
-  return protein;
+// Features on the protein keep their residues, and what was open at one of its ends still is.
+void follow_protein(Bioseq* protein, int32_t old_length, int32_t new_in_front) {
+  const SequenceMove move{.sequence = protein,
+                          .kept = {{0, INT32_MAX - 1 - new_in_front, new_in_front}}};
+  for (const FeatureIndexContext& at : features_on(protein)) {
+    SeqLoc*& location = at.feature->location;
+    if (new_in_front > 0) {
+      SeqLocFree(std::exchange(location, moved_location(location, move).location));
+    }
+    if (at.left == 0) ExtendSeqLocToEndOrGap(location, protein, true);
+    if (at.right == old_length - 1) ExtendSeqLocToEndOrGap(location, protein, false);
+  }
 }
 
-void describe_protein(Bioseq* protein, SeqFeat* name, const SeqLoc* location) {
+void describe_protein(Bioseq* protein, SeqFeat* name, const SeqFeat* coding_region) {
   bool partial5 = false, partial3 = false;
-  CheckSeqLocForPartial(location, &partial5, &partial3);
+  CheckSeqLocForPartial(coding_region->location, &partial5, &partial3);
   SeqEntry* entry = SeqMgrGetSeqEntryForData(protein);
   if (!name) {
     name = CreateNewFeature(entry, SEQFEAT_PROT, nullptr);
-    name->data.value.pointer_value = ProtRefNew();
+    const ProtRef* known = SeqMgrGetProtXref(coding_region);
+    name->data.value.pointer_value = known ? ProtRefDup(known) : ProtRefNew();
   }
   SeqLocFree(name->location);
   name->location = CreateWholeInterval(entry);
@@ -96,23 +106,37 @@ SeqFeat* FindBestProtein(const SeqFeat* coding_region) {
   return best;
 }
 
-void RetranslateOneCDS(SeqFeat* coding_region, bool include_stop, bool no_stop_at_complete_end) {
-  if (!coding_region || coding_region->data.choice != SEQFEAT_CDREGION ||
-      !coding_region->location || IsPseudo(coding_region)) {
-    return;
-  }
-  const std::string residues = translation_of(coding_region, include_stop, no_stop_at_complete_end);
+void RetranslateOneCDS(SeqFeat* coding_region, int32_t new_in_front) {
+  if (coding_region->data.choice != SEQFEAT_CDREGION || IsPseudo(coding_region)) return;
+  Bioseq* protein = product_sequence(coding_region);
+  if (!protein || protein->mol != MOL_AA || protein->repr != REPR_RAW) return;
+  const std::string residues = translate(coding_region);
   if (residues.empty()) return;
   SeqFeat* name = FindBestProtein(coding_region);
-  Bioseq* protein = product_sequence(coding_region);
-  if (!coding_region->product) {
-    protein = add_protein(coding_region, residues);
-  } else if (protein && protein->mol == MOL_AA && protein->repr == REPR_RAW) {
-    set_residues(protein, residues);
-  } else {
-    return;
+  const int32_t old_length = protein->length;
+  set_residues(protein, residues);
+  follow_protein(protein, old_length, new_in_front);
+  describe_protein(protein, name, coding_region);
+}
+
+void add_proteins(const ObjectList& coding_regions) {
+  std::map<Bioseq*, int32_t> next_numbers;  // in the names, which begin with the sequence's
+  for (const DiscrepancyObject& one : coding_regions) {
+    const OwnRecord own(one);
+    auto* coding_region = static_cast<SeqFeat*>(one.object);
+    Bioseq* sequence = BioseqFindFromSeqLoc(coding_region->location);
+    SeqEntry* top =
+        sequence ? GetBestTopParentForData(coding_region->index.entity_id, sequence) : nullptr;
+    const std::string residues = translate(coding_region);
+    if (!top || residues.empty()) continue;
+    SeqId* id =
+        MakeNewProteinSeqIdEx(coding_region->location, nullptr, nullptr, &next_numbers[sequence]);
+    SeqEntry* entry = entry_of_letters(residues, id, MOL_AA);
+    auto* protein = record_of<Bioseq>(entry);
+    SetSeqFeatProduct(coding_region, protein);
+    AddSeqEntryToSeqEntry(top, entry);
+    describe_protein(protein, nullptr, coding_region);
   }
-  if (protein) describe_protein(protein, name, coding_region->location);
 }
 
 }  // namespace quorl

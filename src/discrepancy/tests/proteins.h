@@ -1,14 +1,20 @@
 // The proteins of coding regions, for the fixes that need or change them.
 #pragma once
 
-#include "objects/forward.h"
+#include <cstdint>
+
+#include "discrepancy/items.h"
 
 namespace quorl {
 
 // The largest protein feature on the product; null for none.
 SeqFeat* FindBestProtein(const SeqFeat* coding_region);
-// Translates a coding region anew, with its product's features and completeness. One that has no
-// product gets it. Nothing happens to pseudogenes, and when there is no translation.
-void RetranslateOneCDS(SeqFeat* coding_region, bool include_stop, bool no_stop_at_complete_end);
+// Translates a coding region anew, and lets the features and the completeness of its protein
+// follow, which gets `new_in_front` residues before the old ones. Pseudogenes, and coding regions
+// without a protein or a translation, stay as they are.
+void RetranslateOneCDS(SeqFeat* coding_region, int32_t new_in_front);
+// Makes the proteins of coding regions that have none. The feature index of their records is gone
+// afterwards.
+void add_proteins(const ObjectList& coding_regions);
 
 }  // namespace quorl

@@ -158,11 +158,13 @@ bool AuthListHasConsortium(const AuthList* authors) {
   return false;
 }
 
+// One that has no other author stays: a publication needs one.
 void RemoveConsortiumFromAuthList(AuthList* authors) {
   if (!authors || authors->choice != AUTHLIST_STD) return;
   const auto is_consortium = [](const ValNode& node) {
     return AuthorIsConsortium(record_of<Author>(&node));
   };
+  if (std::ranges::all_of(each(authors->names), is_consortium)) return;
   free_where(&authors->names, is_consortium, [](ValNode* node) {
     AuthorFree(record_of<Author>(node));
     Qel_MemFree(node);

@@ -125,7 +125,6 @@ void group_counts(ItemList* items, ItemList found) {
                    std::make_move_iterator(found.begin() + ptrdiff_t(end)));
     ObjectList sequences;
     for (const ClickableItem& item : group) {
-      const OwnRecord own(item.item_list[0]);
       if (Bioseq* sequence = sequence_of_object(OBJ_SEQFEAT, item.item_list[0].object)) {
         sequences.push_back(object_of(sequence));
       }

@@ -7,6 +7,7 @@
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "objects/annotation.h"
+#include "objects/entry_selection.h"
 #include "objmgr/entries.h"
 #include "record_utils/edit/new_items.h"
 #include "record_utils/fields/field_values.h"
@@ -15,7 +16,6 @@
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
 #include "seqaccess/features/index.h"
-#include "seqaccess/gather/delete_marked.h"
 
 namespace quorl {
 namespace {
@@ -39,49 +39,60 @@ const char* GetSetClassName(uint8_t set_class) {
   return set_class < std::size(kNames) ? kNames[set_class] : "unknown";
 }
 
-// `to` goes on to the end, where the next call finds it.
-template <class Chain>
-void move_to_end(Chain**& to, Chain** from) {
-  while (*to) to = &(*to)->next;
-  *to = std::exchange(*from, nullptr);
+template <class Node>
+Node** end_of(Node** chain) {
+  while (*chain) chain = &(*chain)->next;
+  return chain;
 }
 
-// What is said about a set holds for its members only, not for those of the set around it. The
-// first one gets the descriptors themselves, which a report may still point to.
+// What is said about a set holds for its members, not for others of the set around it. The first
+// one gets the descriptors themselves, to which a report may still point.
 void hand_down_descriptors(BioseqSet* set) {
-  const auto descriptors_of = [](SeqEntry& member) {
-    return member.choice == ENTRY_SEQ ? &record_of<Bioseq>(&member)->descr
-                                      : &record_of<BioseqSet>(&member)->descr;
+  const auto add_to = [](SeqEntry& member, SeqDescr** descriptors) {
+    SeqDescrPack(member.choice == ENTRY_SEQ ? &record_of<Bioseq>(&member)->descr
+                                            : &record_of<BioseqSet>(&member)->descr,
+                 descriptors);
   };
-  if (!set->descr || !set->seq_set) return;
+  if (!set->seq_set || !set->descr) return;
   for (SeqEntry& member : each(set->seq_set->next)) {
-    SeqDescr* copy = AsnIoMemCopy(set->descr, SeqDescrAsnRead, SeqDescrAsnWrite);
-    SeqDescr** end = descriptors_of(member);
-    move_to_end(end, &copy);
+    SeqDescr* copies = AsnIoMemCopy(set->descr, SeqDescrAsnRead, SeqDescrAsnWrite);
+    add_to(member, &copies);
   }
-  SeqDescr** end = descriptors_of(*set->seq_set);
-  move_to_end(end, &set->descr);
+  add_to(*set->seq_set, &set->descr);
 }
 
-// Sets of this class hold no others of it: what those have moves up. The emptied ones are marked.
-void ReorganizeDoubleMardeckSets(BioseqSet* set) {
+// Sets of this class hold no others of it: what those have moves up, behind the other members. The
+// emptied entries are the caller's.
+void ReorganizeDoubleMardeckSets(BioseqSet* set, std::vector<SeqEntry*>* emptied) {
+  std::vector<SeqEntry*> members;
+  const auto take_members = [&members](BioseqSet* from) {
+    for (SeqEntry& member : each(std::exchange(from->seq_set, nullptr))) members.push_back(&member);
+  };
+  take_members(set);
   SeqEntry** members_end = &set->seq_set;
-  SeqDescr** descriptors_end = &set->descr;
-  SeqAnnot** annotations_end = &set->annot;
-  for (SeqEntry* member = set->seq_set; member; member = member->next) {
-    if (member->choice != ENTRY_SET || !member->data.pointer_value) continue;
-    auto* inner = record_of<BioseqSet>(member);
-    if (set->class_ != SETCLASS_MARDECK || inner->class_ != SETCLASS_MARDECK) {
-      ReorganizeDoubleMardeckSets(inner);
+  SeqAnnot** annotations_end = end_of(&set->annot);
+  for (size_t i = 0; i < members.size(); ++i) {
+    SeqEntry* member = members[i];
+    auto* inner = member->choice == ENTRY_SET ? record_of<BioseqSet>(member) : nullptr;
+    if (!inner || set->class_ != SETCLASS_MARDECK || inner->class_ != SETCLASS_MARDECK) {
+      if (inner) ReorganizeDoubleMardeckSets(inner, emptied);
+      *members_end = member;
+      members_end = &member->next;
       continue;
     }
-    const bool is_alone = member == set->seq_set && !member->next;
-    if (!is_alone) hand_down_descriptors(inner);
-    move_to_end(members_end, &inner->seq_set);
-    move_to_end(descriptors_end, &inner->descr);
-    move_to_end(annotations_end, &inner->annot);
-    inner->index.delete_mark = true;
+    const bool is_alone = !set->seq_set && i + 1 == members.size();
+    if (is_alone) {
+      SeqDescrPack(&inner->descr, &set->descr);  // what stood closer to the members counts first
+      std::swap(inner->descr, set->descr);
+    } else {
+      hand_down_descriptors(inner);
+    }
+    *annotations_end = std::exchange(inner->annot, nullptr);
+    annotations_end = end_of(annotations_end);
+    take_members(inner);
+    emptied->push_back(member);
   }
+  *members_end = nullptr;
 }
 
 void RemoveDoubleMardeckSets(uint16_t entity, std::span<BioseqSet* const> sets) {
@@ -89,9 +100,10 @@ void RemoveDoubleMardeckSets(uint16_t entity, std::span<BioseqSet* const> sets) 
   if (entries.empty()) return;
   const EntryParent above = GetSeqEntryParent(entries[0]);
   SeqMgrClearFeatureIndexes(entity, nullptr);
-  for (BioseqSet* set : sets) ReorganizeDoubleMardeckSets(set);
+  std::vector<SeqEntry*> emptied;
+  for (BioseqSet* set : sets) ReorganizeDoubleMardeckSets(set, &emptied);
   for (SeqEntry* entry : entries) SeqMgrLinkSeqEntry(entry, above.type, above.record);
-  DeleteMarkedObjects(entity, 0, nullptr);
+  for (SeqEntry* entry : emptied) SeqEntryFree(entry);
 }
 
 }  // namespace
@@ -109,7 +121,7 @@ void FindNonWGSSets(ItemList* items, Entries entries) {
 
 // Sets go only behind the last object, because the list still points to them.
 void FixNonWGSSets(const ObjectList& objects, FixLog* log) {
-  std::map<uint16_t, std::vector<BioseqSet*>> parents;  // by entity, each once
+  std::map<uint16_t, std::vector<BioseqSet*>> outer_sets;  // by entity
   for (const DiscrepancyObject& one : objects) {
     if (one.type != OBJ_BIOSEQSET) continue;
     auto* set = static_cast<BioseqSet*>(one.object);
@@ -117,12 +129,11 @@ void FixNonWGSSets(const ObjectList& objects, FixLog* log) {
                              {GetSetClassName(set->class_)}));
     set->class_ = SETCLASS_MARDECK;
     const EntryParent parent = GetSeqEntryParent(set->entry);
-    if (parent.type != OBJ_BIOSEQSET) continue;
-    std::vector<BioseqSet*>& sets = parents[GetEntityIdFromObject(one.type, set)];
-    auto* around = static_cast<BioseqSet*>(parent.record);
-    if (sets.empty() || sets.back() != around) sets.push_back(around);
+    auto* outer = parent.type == OBJ_BIOSEQSET ? static_cast<BioseqSet*>(parent.record) : set;
+    std::vector<BioseqSet*>& known = outer_sets[GetEntityIdFromObject(one.type, set)];
+    if (known.empty() || known.back() != outer) known.push_back(outer);  // neighbours share one
   }
-  for (const auto& [entity, sets] : parents) RemoveDoubleMardeckSets(entity, sets);
+  for (const auto& [entity, sets] : outer_sets) RemoveDoubleMardeckSets(entity, sets);
 }
 
 void CheckForQualityScores(ItemList* items, Entries entries) {

@@ -1,5 +1,7 @@
 #include "record_utils/edit/new_items.h"
 
+#include <utility>
+
 #include "objects/descriptor.h"
 #include "objects/entry.h"
 #include "objects/features/feature.h"
@@ -43,6 +45,19 @@ void join(SeqEntry* member, BioseqSet* set) {
   SeqMgrLinkSeqEntry(member, OBJ_BIOSEQSET, set);
 }
 
+// The organism and the publications of a sequence are those of its proteins, too.
+void hand_up_descriptors(SeqDescr** from, SeqDescr** to) {
+  while (SeqDescr* descriptor = *from) {
+    if (descriptor->choice == DESCR_SOURCE || descriptor->choice == DESCR_PUB) {
+      *from = std::exchange(descriptor->next, nullptr);
+      *to = descriptor;
+      to = &descriptor->next;
+    } else {
+      from = &descriptor->next;
+    }
+  }
+}
+
 // The entry now holds a set, and its old record is the first member.
 BioseqSet* wrap_in_set(SeqEntry* entry) {
   const EntryParent parent = GetSeqEntryParent(entry);
@@ -54,6 +69,7 @@ BioseqSet* wrap_in_set(SeqEntry* entry) {
   member->data.pointer_value = old_record;
   entry->choice = ENTRY_SET;
   entry->data.pointer_value = set;
+  with_record(member, [set](auto& record) { hand_up_descriptors(&record.descr, &set->descr); });
 
   if (!parent.record) ObjMgrPassOn(old_record, set);
   join(member, set);

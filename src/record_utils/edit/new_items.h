@@ -18,7 +18,7 @@ EntryParent GetSeqEntryParent(const SeqEntry* entry);
 
 // Adds an entry, which the target takes over. Into a set it goes as the last member. A sequence, or
 // a segmented set that gets a protein, becomes a nucleotide-protein set first: within its own
-// entry, to which others point. Descriptors stay where they are.
+// entry, to which others point. Sources and publications become the set's, other descriptors stay.
 void AddSeqEntryToSeqEntry(SeqEntry* target, SeqEntry* entry);
 
 // An empty descriptor at the end of the entry's list.
