@@ -141,7 +141,7 @@ void MergedRows::add_row(const std::vector<Piece>& pieces, const std::vector<New
     if (fits(missing, own)) break;
   }
   if (row == rows_.size()) {
-    rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(id)), minus});
+    new_row(id, minus);
     own.clear();
     missing = pieces;
   }
@@ -181,7 +181,7 @@ MergedRows::MergedRows(const DenseSeg& merged) {
   for (const SeqId& id : each(merged.ids)) {
     const int row = int(rows_.size());
     if (row == table.rows()) break;
-    rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(&id)), table.is_minus(row)});
+    new_row(&id, table.is_minus(row));
   }
   for (size_t i = 0; i < table.size(); ++i) {
     Segment& segment = segments_.emplace_back(Segment{.length = table.length(i)});
@@ -191,11 +191,19 @@ MergedRows::MergedRows(const DenseSeg& merged) {
   }
 }
 
+void MergedRows::new_row(const SeqId* id, bool minus) {
+  first_rows_.try_emplace(numbers_.number_of(id), rows_.size());
+  rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(id)), minus});
+}
+
+size_t MergedRows::first_row_of(const SeqId* id) {
+  const auto found = first_rows_.find(numbers_.number_of(id));
+  return found == first_rows_.end() ? rows_.size() : found->second;
+}
+
 MergedRows MergedRows::copy() const {
   MergedRows other;
-  for (const Row& row : rows_) {
-    other.rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(row.id.get())), row.minus});
-  }
+  for (const Row& row : rows_) other.new_row(row.id.get(), row.minus);
   other.segments_ = segments_;
   return other;
 }
@@ -221,11 +229,7 @@ bool MergedRows::add(const DenseSeg& pair, const SeqId* along) {
     return true;
   }
   const SeqId* const ids[] = {pair.ids, pair.ids->next};
-  size_t rows[2];  // the first ones of both sequences
-  for (const int i : {0, 1}) {
-    const auto is_it = [&](const Row& row) { return SeqIdMatch(row.id.get(), ids[i]); };
-    rows[i] = size_t(std::ranges::find_if(rows_, is_it) - rows_.begin());
-  }
+  const size_t rows[] = {first_row_of(ids[0]), first_row_of(ids[1])};
   const auto may_share = [&](int i) {
     return rows[i] < rows_.size() && (!along || SeqIdMatch(ids[i], along));
   };

@@ -4,8 +4,10 @@
 
 #include <cstdint>
 #include <list>
+#include <unordered_map>
 #include <vector>
 
+#include "align/index/id_numbers.h"
 #include "align/segment_table.h"
 #include "runtime/record.h"
 
@@ -58,6 +60,8 @@ class MergedRows {
     size_t next;  // the first piece of the other sequence that stands there or comes later
   };
 
+  void new_row(const SeqId* id, bool minus);
+  size_t first_row_of(const SeqId* id);  // behind the last one for none
   MergedRows copy() const;
   int32_t known_residues(size_t row, const Span& range) const;
   void add_along(size_t shared, SegmentTable table, int a, const SeqId* id, size_t first_row);
@@ -74,6 +78,8 @@ class MergedRows {
   void insert(const Piece& piece, size_t row, size_t shared, std::vector<Piece>* own);
 
   std::vector<Row> rows_;
+  IdNumbers numbers_;
+  std::unordered_map<int32_t, size_t> first_rows_;  // by these
   std::list<Segment> segments_;
 };
 
