@@ -2,7 +2,9 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <utility>
 
 #include "runtime/files/files.h"
 #include "runtime/text/text.h"
@@ -12,10 +14,37 @@ namespace quorl {
 
 namespace {
 
+constexpr const char* kLeadingFiles[] = {".pin", ".nin", ".pal", ".nal", ".rps"};
+
 // "db.01" is a volume of "db".
 bool has_volume_number(const std::string& name) {
   const size_t size = name.size();
   return size > 3 && name[size - 3] == '.' && is_digit(name[size - 2]) && is_digit(name[size - 1]);
+}
+
+// Where the file is that belongs at a path, if that is no link.
+std::string place_of(const std::string& path) {
+  const size_t dot = path.rfind('.');
+  const char* const file = Qel_FileNameFind(path.c_str());
+  if (dot == path.npos || path.c_str() + dot < file) return path;
+  const std::string base = path.substr(0, dot);
+  const bool is_protein = path[dot + 1] != 'n';  // as are the files of profiles
+  for (std::string database = base;;) {
+    const std::string directory = new_files_directory(database, is_protein);
+    struct stat made;
+    if (::lstat(directory.c_str(), &made) == 0) {
+      const std::string there = directory + '/' + file;
+      const bool is_new = path_exists(there);
+      const bool holds = (is_new || path_exists(there + kGone)) &&
+                         may_take_place(made.st_uid, path) &&
+                         std::ranges::none_of(kLeadingFiles, [&](const char* ending) {
+                           return is_overwritten(base + ending, directory);
+                         });
+      if (holds) return is_new ? there : "";
+    }
+    if (!has_volume_number(database)) return path;
+    database.resize(database.size() - 3);
+  }
 }
 
 }  // namespace
@@ -24,27 +53,55 @@ std::string new_files_directory(const std::string& database, bool is_protein) {
   return volume_file_name(database, is_protein, "new");
 }
 
-std::string place_of(const std::string& path) {
-  const size_t dot = path.rfind('.');
-  const char* const file = Qel_FileNameFind(path.c_str());
-  if (dot == path.npos || path.c_str() + dot < file) return path;
-  const bool is_protein = path[dot + 1] != 'n';  // as are the files of profiles
-  std::string database = path.substr(0, dot);
-  for (;;) {
-    const std::string directory = new_files_directory(database, is_protein);
-    if (path_exists(directory)) {
-      const std::string there = directory + '/' + file;
-      if (path_exists(there)) return there;
-      if (path_exists(there + kGone)) return "";
-    }
-    if (!has_volume_number(database)) return path;
-    database.resize(database.size() - 3);
-  }
+bool is_leading_file(const std::string& path) {
+  return std::ranges::any_of(kLeadingFiles, [&](auto ending) { return path.ends_with(ending); });
 }
 
+bool is_overwritten(const std::string& leading_file, const std::string& new_files) {
+  struct stat file, directory;
+  // First: it may just have been moved.
+  if (::stat(leading_file.c_str(), &file) != 0 || file.st_size == 0) return false;
+  const std::string there = new_files + '/' + Qel_FileNameFind(leading_file.c_str());
+  // The time of the last change can't be set, unlike that of the content, which copies may keep.
+  const auto time = [](const struct stat& status) {
+    return std::pair(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+  };
+  return ::stat(new_files.c_str(), &directory) == 0 && time(file) > time(directory) &&
+         (path_exists(there) || path_exists(there + kGone));
+}
+
+PlacedFile find_file(const std::string& path) {
+  constexpr int kMostLinks = 40;
+  PlacedFile file{path, place_of(path)};
+  for (int i = 0; i < kMostLinks && ::lstat(file.place.c_str(), &file.status) == 0; ++i) {
+    if (!S_ISLNK(file.status.st_mode)) return file;
+    // Where a link leads, even to nothing, a new database may be taking the place of the old one.
+    std::error_code ignored;
+    const std::filesystem::path link = file.place;
+    const std::string target = link.parent_path() / std::filesystem::read_symlink(link, ignored);
+    const std::string place = place_of(target);
+    // The system's own links, such as /dev/stdin, can lead to what has no path.
+    if (!place.empty() && !path_exists(place) && ::stat(link.c_str(), &file.status) == 0) {
+      return file;
+    }
+    file.path = target;
+    file.place = place;
+  }
+  file.status = {};
+  return file;
+}
+
+bool has_moved(const PlacedFile& file) { return file.place != place_of(file.path); }
+
 int64_t database_file_length(const std::string& path) {
-  return read_at_place(path,
-                       [](const std::string& place) { return Qel_FileLength(place.c_str()); });
+  return read_at_place(path, [](const PlacedFile& file) { return int64_t{file.status.st_size}; });
+}
+
+bool may_take_place(uid_t user, const std::string& path) {
+  const std::string directory = std::filesystem::path(path).parent_path() / ".";
+  struct stat above, old;
+  return user == 0 || ::stat(directory.c_str(), &above) != 0 || !(above.st_mode & S_ISVTX) ||
+         user == above.st_uid || ::lstat(path.c_str(), &old) != 0 || user == old.st_uid;
 }
 
 bool path_exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }

@@ -40,9 +40,7 @@ std::shared_ptr<const PartReader> open_parts(const std::string& path, size_t siz
 // Tells a file from another one that has taken its name, and from its earlier content.
 using Identity = std::tuple<dev_t, ino_t, off_t, time_t, long>;
 
-Identity identity_of(const std::string& path) {
-  struct stat status;
-  if (stat(path.c_str(), &status) != 0) return {};
+Identity identity_of(const struct stat& status) {
   return {status.st_dev, status.st_ino, status.st_size, status.st_mtim.tv_sec,
           status.st_mtim.tv_nsec};
 }
@@ -65,22 +63,22 @@ std::shared_ptr<const std::string> read_stream(std::FILE* stream) {
 
 namespace {
 
-MFILE open_shared(const std::string& path, const std::string& place, bool in_parts) {
+MFILE open_shared(const std::string& path, const PlacedFile& placed, bool in_parts) {
   static std::mutex lock;
   // Never destroyed: other threads may still open files while the program ends.
   static auto& open_files = *new std::map<std::string, OpenFile>;
-  const Identity identity = identity_of(place);
+  const Identity identity = identity_of(placed.status);
   if (identity == Identity()) return {};
   const std::lock_guard hold(lock);
   OpenFile& known = open_files[path];
   MFILE file;
   if (known.identity == identity) file = {known.bytes, known.content.lock(), known.parts.lock()};
   if (!file) {
-    file = open_file(place);
+    file = open_file(placed.place);
     known = {identity, file.bytes, file.content, {}};
   }
   if (in_parts && file && !file.parts) {
-    known.parts = file.parts = open_parts(place, file.bytes.size());
+    known.parts = file.parts = open_parts(placed.place, file.bytes.size());
   }
   file.identity = {std::get<0>(identity), std::get<1>(identity)};
   return file;
@@ -91,8 +89,8 @@ MFILE open_shared(const std::string& path, const std::string& place, bool in_par
 // Programs open a database again and again, for each batch of queries and for each report. As long
 // as one reader has it, the others share its pages.
 MFILE QelOpenMFILE(const std::string& path, bool in_parts) {
-  return read_at_place(
-      path, [&](const std::string& place) { return open_shared(path, place, in_parts); });
+  return read_at_place(path,
+                       [&](const PlacedFile& file) { return open_shared(path, file, in_parts); });
 }
 
 }  // namespace quorl

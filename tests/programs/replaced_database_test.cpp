@@ -73,6 +73,46 @@ TEST_F(ReplacedDatabases, AreWholeWhileSeveralBuildsReplaceThem) {
                                       "seqdbfetch -d x -D 1 -l 0");
 }
 
+TEST_F(ReplacedDatabases, AreWholeThroughLinksToTheirFiles) {
+  std::filesystem::create_directory("links");
+  for (const char* file :
+       {"pal", "pin", "phr", "psq", "00.pin", "00.phr", "00.psq", "01.pin", "01.phr", "01.psq"}) {
+    std::filesystem::create_symlink(std::string("../x.") + file, std::string("links/x.") + file);
+  }
+  const std::string build = "seqdbmake -n x -v 1 -l log$job -i ";
+  testing::expect_whole_during_builds(run, {build + "small.fa", build + "large.fa"},
+                                      "(cd links; seqdbfetch -d x -D 1 -l 0)");
+}
+
+// The two databases differ only in their order, so that parts of both would pass for a whole.
+TEST_F(ReplacedDatabases, AreWholeOrMissingInACopyAfterAKill) {
+  const std::string one = sequences("a", 3, 50), two = sequences("b", 3, 50);
+  write("0.fa", one + two);
+  write("1.fa", two + one);
+  const std::string look = "seqdbfetch -d x -D 1 -l 0";
+  std::array<std::string, 2> whole;
+  for (const int i : {0, 1}) {
+    const std::string number = std::to_string(i);
+    ASSERT_EQ(
+        run("seqdbmake -n x -i " + number + ".fa; mkdir " + number + "; cp x.p* " + number).status,
+        0);
+    whole[i] = run(look).out;
+  }
+  int missing = 0;
+  for (int change = 1;; ++change) {
+    const testing::Killed killed = testing::kill_at(change, "seqdbmake -n x -i 0.fa");
+    if (killed == testing::Killed::kNotAllowed) GTEST_SKIP() << "programs can't be traced here";
+    if (killed == testing::Killed::kTooLate) break;
+    const Outcome copy = run("rm -rf copy; mkdir copy; cp x.p* copy; cd copy; " + look);
+    missing += copy.out.empty();
+    EXPECT_TRUE(copy.out.empty() ? !copy.err.empty() : std::ranges::count(whole, copy.out))
+        << change;
+    // A copy that is put back holds, whatever was on its way.
+    EXPECT_EQ(run("cp 1/x.* .; " + look).out, whole[1]) << change;
+  }
+  EXPECT_GT(missing, 0);
+}
+
 // Two databases are made of them, and in each the first one lies in other volumes.
 TEST_F(ReplacedDatabases, ShareTheNamesOfTheirInputs) {
   write("a.fa", sequences("a", 5, 100'000));

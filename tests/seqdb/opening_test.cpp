@@ -299,6 +299,14 @@ TEST_F(Opening, ConvertsListsOfKxNumbers) {
   EXPECT_EQ(readdb_MakeKxFileBinary("none", "binary"), -1);
 }
 
+TEST_F(Opening, ReadsWhatHasNoPath) {  // such as "-l /dev/stdin <<<7"
+  write("list", "7\n");
+  std::FILE* file = std::fopen("list", "r");
+  std::filesystem::remove("list");
+  EXPECT_EQ(as_text(QelOpenMFILE("/dev/fd/" + std::to_string(fileno(file))).bytes), "7\n");
+  std::fclose(file);
+}
+
 TEST(OidMask, WalksItsMembersInOrder) {
   const auto mask = OIDListNew(300);
   const std::vector<int32_t> members = {0, 31, 32, 199, 300};

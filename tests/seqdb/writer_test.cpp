@@ -233,15 +233,18 @@ TEST_F(DatabaseWriter, KeepsTheEarlierDatabaseUntilTheNewOneIsComplete) {
   }
 }
 
-TEST_F(DatabaseWriter, LetsOthersGoOnWhenItIsKilled) {
-  const mode_t mask = ::umask(077);
-  std::filesystem::permissions(".", std::filesystem::perms::all);
+TEST_F(DatabaseWriter, OpensNothingToOthers) {
+  using std::filesystem::perms;
+  write("key", "");
+  std::filesystem::permissions("key", perms::owner_read);
+  std::filesystem::create_symlink("key", "db.plock");
+  std::filesystem::permissions(".", perms::all);
   const auto files = UnfinishedFiles::of("db", true);
-  ::umask(mask);
-  for (const char* path : {"db.plock", "db.pnew.unfinished"}) {
-    const auto others =
-        std::filesystem::status(path).permissions() & std::filesystem::perms::others_write;
-    EXPECT_NE(others, std::filesystem::perms::none) << path;
+  ASSERT_NE(files, nullptr);
+  EXPECT_EQ(std::filesystem::status("key").permissions(), perms::owner_read);
+  for (const auto& file : std::filesystem::directory_iterator(".")) {
+    EXPECT_EQ(file.status().permissions() & (perms::group_write | perms::others_write), perms::none)
+        << file;
   }
 }
 

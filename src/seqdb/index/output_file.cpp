@@ -7,13 +7,14 @@
 #include <cstring>
 
 #include "runtime/errors/error_post.h"
+#include "runtime/files/open_directory.h"
 
 namespace quorl {
 
 namespace {
 
 void post_failure(const std::string& path, int error) {
-  post_error("seqdb", SEV_ERROR, 0, 0, "Could not write %s: %s", path.c_str(),
+  post_error("seqdb", SEV_ERROR, 0, 0, "Could not write %s: %s", readable_path(path).c_str(),
              std::strerror(error));
 }
 

@@ -1,9 +1,13 @@
 // The files of a database, or of something else of one name, while they are written.
 //
-//   db.plock                    keeps other runs away (name_lock.h)
-//   db.pnew.unfinished/NUMBER/  the new files of a run
-//   db.pnew/                    the same directory, renamed when they are complete: from here on
-//                               they are the database (file_places.h), and move to their places
+//   db.plock        keeps other runs away (name_lock.h)
+//   db.pnew.NUMBER/ the new files of a run
+//   db.pnew/        the same directory, renamed when they are complete: from here on they are the
+//                   database (file_places.h), and move to their places
+//
+// Others may write beside them, so that any name may be another's by now. A run writes and moves
+// only what is in the directory that it has made, to which nobody else can write, and clears up
+// only after its own user.
 #pragma once
 
 #include <filesystem>
@@ -11,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/files/open_directory.h"
 #include "seqdb/write/name_lock.h"
 
 namespace quorl {
@@ -27,7 +32,7 @@ class UnfinishedFiles {
   UnfinishedFiles(const UnfinishedFiles&) = delete;
   UnfinishedFiles& operator=(const UnfinishedFiles&) = delete;
 
-  // Where the file is written that will lie at a path, in whatever directory.
+  // Where this process writes the file that will lie at a path, in whatever directory.
   std::string path_of(const std::string& path) const;
 
   // Of an earlier database: it goes with it, should it be there and no new file have its name.
@@ -43,20 +48,22 @@ class UnfinishedFiles {
   static Names lock(const std::vector<std::string>& names, bool is_protein);
   std::string other_database() const;
   bool clear_up() const;
-  enum Stuck { kKeep, kDrop };  // files that can't get to another directory
-  bool move_out(Stuck stuck) const;
+  bool make_directory();
   bool write_out_files() const;
   void link_other_names() const;
+  bool become_database();
+  bool move_out(const OpenDirectory& new_files, const OpenDirectory& places, bool may_drop) const;
 
+  const std::string name_;
   const bool is_protein_;
-  const std::string alias_;             // the file that may stand for the name
-  const std::string complete_;          // the directory's name once the files are the database's
-  const std::filesystem::path places_;  // the directory that it lies in
-  const std::string runs_;              // where the directories of runs lie
-  std::string directory_;               // of this one; empty once it is complete
+  const std::filesystem::path complete_;  // the directory's name once the files are the database's
+  // Of this run; others have none.
+  OpenDirectory places_;             // where the directory lies
+  OpenDirectory new_files_;          // the directory
+  std::filesystem::path run_place_;  // its path until it is complete
   std::vector<std::string> old_files_;
   Names other_names_;
-  std::unique_ptr<const NameLock> lock_;
+  std::unique_ptr<NameLock> lock_;
 };
 
 // Whether this user may put a file at a path, where a directory or a file of another user may be.

@@ -60,7 +60,7 @@ bool rename_volume(const std::string& from, const std::string& to, bool is_prote
 ListedVolumes listed_volumes(const std::string& base, bool is_protein) {
   ListedVolumes list;
   const std::string path = volume_file_name(base, is_protein, volume_file::kAlias);
-  if (!path_exists(path)) return list;
+  if (database_file_length(path) == 0) return list;
   const auto alias = readdb_read_alias_file(path);
   list.has_others = !alias;
   if (!alias) return list;
