@@ -3,8 +3,10 @@
 #include <cxxabi.h>
 #include <fcntl.h>
 #include <malloc.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
@@ -43,7 +45,16 @@ void hold_standard_streams() {
 void prepare_heap() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 256 << 20);
-  mallopt(M_TOP_PAD, 128 << 20);
+  rlim_t pad = 128 << 20;
+  // What the heap and those of threads hold ready counts where the address space is limited. The
+  // smallest block would fail then while there is memory left, and nobody could tell the reason.
+  if (rlimit limit; getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY) {
+    constexpr rlim_t kForEachHeap = 1 << 30, kMostHeaps = 64;
+    const rlim_t heaps = std::clamp<rlim_t>(limit.rlim_cur / kForEachHeap, 1, kMostHeaps);
+    mallopt(M_ARENA_MAX, static_cast<int>(heaps));
+    pad = std::min(pad, limit.rlim_cur / 1024);
+  }
+  mallopt(M_TOP_PAD, static_cast<int>(pad));
   // Never freed: then the heap would be tidied up when the program ends.
   [[maybe_unused]] static const char* volatile held = prefer_huge_pages_for_thread().release();
 }

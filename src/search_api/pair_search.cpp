@@ -55,8 +55,8 @@ void set_scoring(const QUORL_SummaryOptions& settings, bool greedy, SQuorlOption
   // Costs that were not given. Scores that have no statistics are refused when the search begins.
   SQuorlOptionsSetMatrixAndGapCosts(options, settings.matrix.c_str(), settings.gap_open,
                                     settings.gap_extend);
-  SQuorlOptionsSetRewardPenaltyAndGapCosts(options, settings.match, settings.mismatch,
-                                           settings.gap_open, settings.gap_extend, greedy);
+  set_nucleotide_scores(options, settings.match, settings.mismatch, settings.gap_open,
+                        settings.gap_extend, greedy);
   options->score_options->gapped = settings.gapped;
 }
 

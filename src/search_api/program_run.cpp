@@ -71,6 +71,47 @@ class Turns {
   bool has_ended_ = false;
 };
 
+// Tables of words of more than five letters take up to gigabytes. Lets as many batches have theirs
+// at a time as fit into some memory, and one in any case.
+class TableRoom {
+ public:
+  // Holds the place of a table.
+  class Place {
+   public:
+    explicit Place(TableRoom& room) : room_(room) {
+      std::unique_lock hold(room_.lock_);
+      room_.changed_.wait(hold, [&] { return room_.has_place(); });
+      ++room_.tables_;
+    }
+    ~Place() {
+      const std::lock_guard hold(room_.lock_);
+      --room_.tables_;
+      room_.changed_.notify_all();
+    }
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+    void note_size(size_t bytes) {
+      const std::lock_guard hold(room_.lock_);
+      room_.largest_ = std::max(room_.largest_, bytes);
+      room_.changed_.notify_all();
+    }
+
+   private:
+    TableRoom& room_;
+  };
+
+ private:
+  bool has_place() const {
+    constexpr size_t kMostMemory = size_t{2} << 30;
+    return tables_ == 0 || (largest_ > 0 && (tables_ + 1) * largest_ <= kMostMemory);
+  }
+
+  std::mutex lock_;
+  std::condition_variable changed_;
+  size_t tables_ = 0;
+  size_t largest_ = 0;  // in bytes; 0 until the first one is built
+};
+
 // One batch of queries on its way from the file to the report.
 struct Batch {
   Batch() = default;
@@ -96,6 +137,7 @@ struct Batch {
   ValNode* used_masks = nullptr;
   std::shared_ptr<const HitPages> pages;  // null when the hits are reported in their turn
   bool is_prepared = false;
+  bool is_other_molecule = false;  // than the search takes the queries for
   int16_t status = 0;
   std::vector<ErrorDescription> posts;         // what preparing it had to say
   std::vector<std::unique_ptr<Batch>> joined;  // the next ones, which are searched with it
@@ -208,9 +250,16 @@ class Run {
         threads, run_.batches.letters <= kSmallBatch ? 2 * threads : 1,
         [&] { return next_batches(file); },
         [this](Batch& batch) {
+          const bool is_large = run_.options->lookup_options->table_kind == eCompressedProteinTable;
           prepare_quietly(batch);
-          if (batch.status == 0) batch.status = batch.search->build_lookup_table();
+          if (batch.status == 0 && !is_large) batch.status = batch.search->build_lookup_table();
           if (streams() && !turns_.wait(batch.number)) return;
+          std::optional<TableRoom::Place> table;
+          if (batch.status == 0 && is_large) {
+            table.emplace(table_room_);
+            batch.status = batch.search->build_lookup_table();
+            table->note_size(batch.search->lookup_table_size());
+          }
           const WorkerPlace place(run_.options->num_cpus);
           search(batch);
           make_pages(batch);
@@ -250,6 +299,7 @@ class Run {
     QUORL_GetQuerySeqLoc(file, run_.batches, &next_query_, &batch->queries,
                          run_.mask_lower_case ? &batch->lower_case : nullptr);
     if (!batch->queries) return nullptr;
+    batch->is_other_molecule = run_.batches.molecule->is_other();
     batch->number = batch_count_++;
     query_count_ += int32_t(std::ranges::distance(each(batch->queries)));
     // Batches for proteins and profiles may be joined, and whether they can shows only then.
@@ -338,7 +388,8 @@ class Run {
     post_again(batch.posts);
     Quorl_SummaryReturn* summary = batch.summary;
     status_ = batch.status;
-    const int32_t worst = SQuorlMessageErrPost(summary->error);
+    // What is wrong with the whole file was told.
+    const int32_t worst = SQuorlMessageErrPost(summary->error, !batch.is_other_molecule);
     if (batch.status != 0) {
       if (!summary->error) {
         post_error(run_.program, SEV_ERROR, 1, 0, "Non-zero return from Quorl_DatabaseSearch\n");
@@ -383,6 +434,7 @@ class Run {
   int32_t batch_count_ = 0;
   std::optional<ReadBatch> read_ahead_;  // could not be searched with the one before
   Turns turns_;
+  TableRoom table_room_;
   Quorl_SummaryReturn* total_ = nullptr;
   QuorlFormattingInfo* report_ = nullptr;
   QuorlFormattingInfo* asn_report_ = nullptr;

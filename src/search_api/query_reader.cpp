@@ -74,6 +74,11 @@ void add_nucleotides(const Bioseq* sequence, const char* removed, MoleculeCheck*
   molecule->add(sequence->length + lost, lost);
 }
 
+void add_protein(const Bioseq* sequence, MoleculeCheck* molecule) {
+  const auto* residues = static_cast<const ByteStore*>(sequence->seq_data);
+  if (residues) molecule->add(residues->bytes(), 0);
+}
+
 }  // namespace
 
 int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
@@ -110,7 +115,10 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
       if (removed) options.molecule->add_loss("SearchAPI", text_of_removed(place, removed));
     } else {
       warn_of_removed_letters(place, removed);
-      if (place == 1) warn_of_nucleotides(sequence, "The query file");
+      if (place == 1) {
+        add_protein(sequence, options.molecule.get());
+        options.molecule->warn("The query file");
+      }
     }
     if (sequence->length < 1) {
       post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld had length %ld", place,
@@ -163,10 +171,9 @@ void warn_of_removed_letters(long place, const char* removed) {
 }
 
 void warn_of_nucleotides(const Bioseq* sequence, const char* source) {
-  const auto* residues = static_cast<const ByteStore*>(sequence->seq_data);
-  if (!residues || !IsAASeqCode(sequence->seq_data_type)) return;
+  if (!IsAASeqCode(sequence->seq_data_type)) return;
   MoleculeCheck molecule(sequence->seq_data_type);
-  molecule.add(residues->bytes(), 0);
+  add_protein(sequence, &molecule);
   molecule.warn(source);
 }
 

@@ -22,8 +22,9 @@ struct QueryBatchOptions {
   int32_t start = 0, end = 0;       // the range of each query that is searched, from 1; 0 for all
   bool believe_query = false;       // definition lines begin with an identifier
   int32_t genetic_code = 0;         // noted in the records of nucleotides
-  // Of all batches: whether what is read as nucleotides are proteins.
-  std::shared_ptr<MoleculeCheck> molecule = std::make_shared<MoleculeCheck>(SEQCODE_IUPACNA);
+  // Of all batches: whether the file holds the other molecule.
+  std::shared_ptr<MoleculeCheck> molecule =
+      std::make_shared<MoleculeCheck>(nucleotide ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA);
 };
 
 // Reads the next batch as a chain of locations. Gives the letters of all its sequences, 0 at the

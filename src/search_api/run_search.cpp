@@ -4,7 +4,9 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -32,6 +34,7 @@
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
+#include "search_core/lookup/compressed_words.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/profile_file.h"
@@ -148,6 +151,13 @@ class Search {
     return status;
   }
 
+  size_t lookup_table_size() const {
+    if (!lookup_ || !lookup_->lut || lookup_->kind != eCompressedProteinTable) return 0;
+    constexpr size_t kBytesForOffset = 12;  // of which the table keeps a third
+    const auto* table = lookup_table<QuorlCompressedAaLookupTable>(lookup_);
+    return table->offsets.offsets.offsets.size() * kBytesForOffset;
+  }
+
   // What is common to this search and those that joined it. It comes before the run of any.
   int16_t search_joined() { return joined_.empty() ? 0 : search_together(); }
 
@@ -155,7 +165,7 @@ class Search {
     if (joint_diagnostics_) {
       Quorl_Diagnostics* diagnostics = joint_diagnostics_.release();
       const int16_t status = trace_back(diagnostics, results_out);
-      fill_summary(diagnostics);
+      fill_summary(diagnostics, *results_out);
       return status;
     }
     if (const int16_t failed = build_lookup_table()) return failed;
@@ -187,7 +197,7 @@ class Search {
         status = trace_back(diagnostics.get(), results_out);
       }
     }
-    fill_summary(diagnostics.release());
+    fill_summary(diagnostics.release(), tabular ? nullptr : *results_out);
     return status;
   }
 
@@ -218,7 +228,7 @@ class Search {
     }
     Quorl_Diagnostics* diagnostics = new_diagnostics();
     const int16_t status = trace_back(diagnostics, results_out);
-    fill_summary(diagnostics);
+    fill_summary(diagnostics, *results_out);
     return status;
   }
 
@@ -374,8 +384,32 @@ class Search {
     return status;
   }
 
-  // Takes the diagnostics over.
-  void fill_summary(Quorl_Diagnostics* diagnostics) {
+  // Under a strict limit, the last stage drops much of what the first one has counted. Where a list
+  // is full, it has dropped hits that pass, too.
+  void count_hits(const Quorl_HSPResults& results, QuorlGappedStats* counts) const {
+    constexpr double kUsualEvalue = 10;
+    const QuorlHitSavingOptions& limits = *options_->hit_options;
+    if (limits.expect_value >= kUsualEvalue) return;
+    std::unordered_set<int32_t> subjects;
+    int32_t queries = 0, hsps = 0;
+    for (const Quorl_HitList* hits : std::span(results.hit_lists, size_t(results.query_count))) {
+      if (!hits || hits->list_count == 0) continue;
+      if (hits->list_count >= limits.hit_list_size) return;
+      ++queries;
+      for (const Quorl_HSPList* list : std::span(hits->lists, size_t(hits->list_count))) {
+        subjects.insert(list->oid);
+        hsps += list->hsp_count;
+      }
+    }
+    // The sequences that a profile database finds are the queries.
+    counts->subjects_with_hsps =
+        Quorl_ProgramIsQdomain(options_->program) ? queries : int32_t(subjects.size());
+    counts->good_hsps = hsps;
+  }
+
+  // Takes the diagnostics over. There may be no results.
+  void fill_summary(Quorl_Diagnostics* diagnostics, const Quorl_HSPResults* results) {
+    if (results) count_hits(*results, diagnostics->gapped_stats);
     Quorl_SummaryReturnFill(*options_, score_block_, query_info_, source_, &diagnostics, summary_);
   }
 
@@ -534,6 +568,8 @@ bool DatabaseSearch::join(DatabaseSearch& other) {
 }
 
 int16_t DatabaseSearch::build_lookup_table() { return state_->steps->build_lookup_table(); }
+
+size_t DatabaseSearch::lookup_table_size() const { return state_->steps->lookup_table_size(); }
 
 int16_t DatabaseSearch::search_joined() { return state_->steps->search_joined(); }
 

@@ -73,6 +73,8 @@ class DatabaseSearch {
   // Goes that way, before this and the other searches are searched, at the same time or one by one.
   int16_t search_joined();
   int16_t build_lookup_table();  // a step that may be left out: the search does it, too
+  // The bytes that a table of long protein words takes while it is built; 0 for other tables.
+  size_t lookup_table_size() const;
   int16_t search(QuorlTabularFormatData* tabular);
   // The search in two steps, between which the caller may leave subjects out.
   int16_t scan(ScannedSubjects* found);

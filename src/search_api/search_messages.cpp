@@ -115,14 +115,15 @@ SQuorlMessage* Quorl_MessageToSQuorlMessage(const Quorl_Message* messages, const
   return list;
 }
 
-int32_t SQuorlMessageErrPost(const SQuorlMessage* list) {
+int32_t SQuorlMessageErrPost(const SQuorlMessage* list, bool warns_of_queries) {
   int32_t worst = SEV_NONE;
   for (const SQuorlMessage& message : each(list)) {
+    worst = std::max(worst, message.severity);
+    if (!warns_of_queries && message.query_id && message.severity <= SEV_WARNING) continue;
     const int32_t prefix =
         QuorlSetUserErrorString(nullptr, message.query_id, message.believe_query);
     post_error("", message.severity, 0, 0, "%s", message.text ? message.text : "");
     QuorlDeleteUserErrorString(prefix);
-    worst = std::max(worst, message.severity);
   }
   return worst;
 }

@@ -29,8 +29,9 @@ SQuorlMessage* SQuorlMessageDup(const SQuorlMessage* list);
 // may be null.
 SQuorlMessage* Quorl_MessageToSQuorlMessage(const Quorl_Message* messages, const SeqLoc* queries,
                                             const QuorlQueryInfo* query_info, bool believe_query);
-// Posts all of them and gives the highest severity, 0 for none.
-int32_t SQuorlMessageErrPost(const SQuorlMessage* list);
+// Posts them, perhaps without warnings of single queries. Gives the highest severity of all, 0 for
+// none.
+int32_t SQuorlMessageErrPost(const SQuorlMessage* list, bool warns_of_queries = true);
 
 // A lock handle over a new mutex, for what search threads share.
 MT_LOCK Quorl_MT_LOCKInit();

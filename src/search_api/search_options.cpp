@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 #include "runtime/errors/error_post.h"
 #include "search_api/genetic_codes.h"
@@ -123,36 +124,38 @@ int16_t SQuorlOptionsSetRewardPenaltyAndGapCosts(SQuorlOptions* options, int32_t
                                                  int32_t gap_extend, bool greedy) {
   if (!options || !options->score_options || reward <= 0 || penalty >= 0) return -1;
   if (options->program != kQuorln) return 0;
-  int16_t status = QUORL_FillScoringOptions(options->score_options, options->program, greedy,
-                                            penalty, reward, nullptr, gap_open, gap_extend);
-  if (status != 0) return status;
-  int32_t default_open = greedy ? 0 : 5, default_extend = greedy ? 0 : 2;
   if (gap_open < 0 || gap_extend < 0) {
-    status = QUORL_GetNucleotideGapExistenceExtendParams(reward, penalty, &default_open,
-                                                         &default_extend);
+    int32_t default_open = greedy ? 0 : 5, default_extend = greedy ? 0 : 2;
+    const int16_t status = QUORL_GetNucleotideGapExistenceExtendParams(
+        reward, penalty, &default_open, &default_extend);
     if (status != 0) return status;
+    if (gap_open < 0) gap_open = default_open;
+    if (gap_extend < 0) gap_extend = default_extend;
   }
-  options->score_options->gap_open = gap_open < 0 ? default_open : gap_open;
-  options->score_options->gap_extend = gap_extend < 0 ? default_extend : gap_extend;
-  return 0;
+  return QUORL_FillScoringOptions(options->score_options, options->program, greedy, penalty, reward,
+                                  nullptr, gap_open, gap_extend);
 }
 
 int16_t SQuorlOptionsSetFilterString(SQuorlOptions* options, const char* text) {
   if (!options || !options->query_options) return -1;
+  SQuorlFilterOptions* filters = nullptr;
+  const int16_t status = QuorlFilteringOptionsFromString(options->program, text, &filters, nullptr);
+  if (status != 0) return status;
   QuorlQuerySetUpOptions* query = options->query_options;
-  __sfree(&query->filter_text);
-  query->filter_text = core_text(text);
-  __sfree(&options->asked_filter);
-  options->asked_filter = core_text(text);
-  query->filter_options = SQuorlFilterOptionsFree(query->filter_options);
-  return QuorlFilteringOptionsFromString(options->program, text, &query->filter_options, nullptr);
+  SQuorlFilterOptionsFree(std::exchange(query->filter_options, filters));
+  for (char** kept : {&query->filter_text, &options->asked_filter}) {
+    __sfree(kept);
+    *kept = core_text(text);
+  }
+  return 0;
 }
 
 int16_t SQuorlOptionsSetDbGeneticCode(SQuorlOptions* options, int32_t code) {
   if (!options || !options->db_options) return -1;
   if (code == 0) return 0;
-  options->db_options->genetic_code = code;
-  return register_genetic_code(code);
+  const int16_t status = register_genetic_code(code);
+  if (status == 0) options->db_options->genetic_code = code;
+  return status;
 }
 
 bool SQuorlOptionsGetMaskAtHash(const SQuorlOptions* options) {
@@ -174,6 +177,15 @@ int16_t set_query_filter(SQuorlOptions* options, const char* filter, uint8_t str
   __sfree(&options->asked_filter);
   options->asked_filter = core_text(filter);
   return QUORL_FillQuerySetUpOptions(options->query_options, options->program, filter, strands);
+}
+
+void set_nucleotide_scores(SQuorlOptions* options, int32_t reward, int32_t penalty,
+                           int32_t gap_open, int32_t gap_extend, bool greedy) {
+  const int16_t status = SQuorlOptionsSetRewardPenaltyAndGapCosts(options, reward, penalty,
+                                                                  gap_open, gap_extend, greedy);
+  if (status == 0 || reward <= 0 || penalty >= 0) return;
+  QUORL_FillScoringOptions(options->score_options, options->program, greedy, penalty, reward,
+                           nullptr, gap_open, gap_extend);
 }
 
 void set_thread_count(SQuorlOptions* options, int32_t wanted) {

@@ -1,6 +1,12 @@
-// All options of a search in one handle, with the defaults of its program. The setters check their
+// All options of a search in one handle, with the defaults of its kind. The setters check their
 // values: 0 on success, -1 without a handle, another status for a value that can't be used; then
 // nothing has changed.
+//
+// What qmain, qpair and qgreedy add is theirs. The one that changes most answers: qmain adjusts
+// scores of proteins to their compositions, which a new handle leaves out.
+//
+//   const OwnedSearchOptions options = new_search_options("quorlp");
+//   options->ext_options->composition_mode = 2;  // as qmain does for quorlp and tquorln
 #pragma once
 
 #include <cstdint>
@@ -38,6 +44,9 @@ int16_t SQuorlOptionsSetBelieveQuery(SQuorlOptions* options, bool believe);
 bool SQuorlOptionsGetBelieveQuery(const SQuorlOptions* options);
 
 // What command lines ask for. Strands are 1 top, 2 bottom, 3 both.
+// Scores may be some that only a search without gaps can use: others refuse them when they begin.
+void set_nucleotide_scores(SQuorlOptions* options, int32_t reward, int32_t penalty,
+                           int32_t gap_open, int32_t gap_extend, bool greedy);
 int16_t set_query_filter(SQuorlOptions* options, const char* filter, uint8_t strands);
 int64_t effective_length(double wanted);  // in letters; 0 stands for the real one
 void set_thread_count(SQuorlOptions* options, int32_t wanted);

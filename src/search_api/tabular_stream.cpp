@@ -176,8 +176,9 @@ class Formatter {
     const Owned<char> owned_title(title);
     std::string label = known ? "" : "Unknown";
     if (known && !is_unnamed(found)) {
-      label = data_.show_kx || data_.show_accession ? sequence_label(found, title, true)
-                                                    : seqid_text(found, SEQID_TEXT_FASTA_LONG);
+      label = without_local_tag(data_.show_kx || data_.show_accession
+                                    ? sequence_label(found, title, true)
+                                    : seqid_text(found, SEQID_TEXT_FASTA_LONG));
     }
     if (label.empty() && title) label = first_word(title);
     const int32_t length = QuorlSeqSrcGetSeqLen(data_.source, &oid);

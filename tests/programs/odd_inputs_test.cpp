@@ -293,7 +293,7 @@ TEST_F(OddInputs, LettersThatCantBeStoredAreToldOnce) {
 TEST_F(OddInputs, OutOfMemoryIsTold) {
   int failures = 0;
   for (const char* search : {"qmain -p tquorln -d n -i p.fa", "qprofile -d p -i p.fa -j 2"}) {
-    for (int megabytes = 30; megabytes < 500; megabytes += 47) {
+    for (int megabytes = 30; megabytes < 500; megabytes += megabytes / 4) {
       const std::string limit = "ulimit -v " + std::to_string(megabytes * 1024) + "; ";
       const Outcome outcome = run(limit + search + " -a 8 -o report");
       if (outcome.status == 0) continue;
@@ -301,7 +301,7 @@ TEST_F(OddInputs, OutOfMemoryIsTold) {
       const bool is_told = outcome.err.find("memory") != std::string::npos ||
                            outcome.err.find("Failed to allocate") != std::string::npos;
       EXPECT_TRUE(is_told) << limit << search << outcome.err;
-      EXPECT_EQ(outcome.err.find("terminate called"), std::string::npos) << outcome.err;
+      EXPECT_LT(outcome.status, 128) << limit << search << outcome.err;  // no signal
     }
   }
   EXPECT_GT(failures, 3);

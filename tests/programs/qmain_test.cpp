@@ -315,8 +315,8 @@ TEST_F(Qmain, PrintsLinesWhileItSearches) {
   const std::string streamed = run(line).out;
   std::vector<int> subjects;
   for (const std::string& hit : split(streamed, '\n')) {
-    const size_t label = hit.find("\tlcl|p");
-    if (label != hit.npos) subjects.push_back(std::stoi(hit.substr(label + 6)));
+    const size_t label = hit.find("\tp");
+    if (label != hit.npos) subjects.push_back(std::stoi(hit.substr(label + 2)));
   }
   EXPECT_GT(subjects.size(), 1000u);
   EXPECT_TRUE(std::is_sorted(subjects.begin(), subjects.end()));
@@ -325,8 +325,7 @@ TEST_F(Qmain, PrintsLinesWhileItSearches) {
   // The same lines as those of a finished search, in another order.
   const auto sorted = [](const std::string& text) {
     std::vector<std::string> lines;
-    for (std::string line : split(text, '\n')) {
-      if (const size_t tag = line.find("lcl|"); tag != line.npos) line.erase(tag, 4);
+    for (const std::string& line : split(text, '\n')) {
       if (line[0] != '#') lines.push_back(line);
     }
     std::sort(lines.begin(), lines.end());
@@ -350,7 +349,7 @@ TEST_F(Qmain, LinesThatComeEarlyTellTheSame) {
     const Outcome outcome =
         run(std::string("qmain -n T -m 8 -p quorlp -d low.fa -i low.fa -F S -O records") + options);
     EXPECT_TRUE(contains(outcome.out, "\n# Query: low\n")) << outcome.out;
-    EXPECT_TRUE(contains(outcome.out, "\nlow\tlcl|low\t100.00\t")) << outcome.out;
+    EXPECT_TRUE(contains(outcome.out, "\nlow\tlow\t100.00\t")) << outcome.out;
     EXPECT_TRUE(contains(outcome.err, "records stays empty")) << outcome.err;
   }
   write("named.fa", ">name title\nWCWCWHMWCWHCMWCHWMCWHMCWHMWCW\n");

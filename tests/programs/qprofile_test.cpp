@@ -226,6 +226,10 @@ TEST_F(ProfileSearches, MayBeginWithAPattern) {
         << place;
   }
   EXPECT_NE(report.find("Results from round 2"), std::string::npos);
+  std::istringstream table(run("qprofile -d family -m 8 " + search).out);
+  for (std::string line; std::getline(table, line);) {
+    EXPECT_EQ(std::ranges::count(line, '\t'), 11) << line;
+  }
   // Of each of the four places, alignments with subjects that are listed, should any be.
   const std::pair<const char*, int> cases[] = {{"-v 2 -b 5", 2}, {"-v 0 -b 3", 3}, {"-b 0", 0}};
   for (const auto& [options, most] : cases) {

@@ -69,6 +69,20 @@ TEST_F(SearchOptions, NucleotidesHaveNoThreshold) {
   EXPECT_EQ(bases->score_options->penalty, -3);
 }
 
+TEST_F(SearchOptions, StayAsTheyWereWhenAValueIsRefused) {
+  const OwnedOptions bases = make("quorln"), translated = make("tquorln");
+  EXPECT_NE(SQuorlOptionsSetFilterString(translated.get(), "S 1 2"), 0);
+  EXPECT_STREQ(translated->asked_filter, "T");
+  EXPECT_TRUE(translated->query_options->filter_options);
+  EXPECT_NE(SQuorlOptionsSetDbGeneticCode(translated.get(), 99), 0);
+  EXPECT_EQ(translated->db_options->genetic_code, 1);
+  // There are no gap costs for such scores. Searches without gaps can have them.
+  EXPECT_NE(SQuorlOptionsSetRewardPenaltyAndGapCosts(bases.get(), 7, -5, -1, -1, false), 0);
+  EXPECT_EQ(bases->score_options->penalty, -3);
+  set_nucleotide_scores(bases.get(), 7, -5, -1, -1, false);
+  EXPECT_EQ(bases->score_options->penalty, -5);
+}
+
 TEST_F(SearchOptions, MasksOfWordsAloneAreKnown) {
   const OwnedOptions options = make("quorlp");
   EXPECT_STREQ(options->asked_filter, "T");

@@ -167,12 +167,12 @@ TEST(FastaReader, TellsWhatItCannotUse) {
       {">xyz|1 t\nACGT\n",
        "SeqIdParse Failure at xyz|1\n"
        "\"xyz|1\" is not a known kind of identifier: the sequence is named lcl|1_f. To keep "
-       "such names leave out -o T, or replace the \"|\"\n",
+       "such names replace the \"|\"\n",
        "", 4},
       {">vq| t\nAC\xFFGT\n",
        "SeqIdParse Failure at vq|\n"
        "\"vq|\" is not a known kind of identifier: the sequence is named lcl|1_f. To keep "
-       "such names leave out -o T, or replace the \"|\"\n",
+       "such names replace the \"|\"\n",
        "", 4},
       {"> \nACGT\n", "", "", 4},
   };

@@ -75,8 +75,10 @@ void printDemographics(const ScanDemographics& demographics, std::FILE* file, do
   std::fprintf(file, "Underlying Matrix: %s\n", demographics.matrix_name.c_str());
   std::fprintf(file, "Number of sequences tested against query: %d\n",
                demographics.profiles_tested);
-  std::fprintf(file, "Number of sequences better than %.1f: %d \n", threshold,
-               demographics.profiles_better);
+  std::fprintf(file,
+               threshold > 0.1 ? "Number of sequences better than %.1f: %d \n"
+                               : "Number of sequences better than %.1e: %d \n",
+               threshold, demographics.profiles_better);
   std::fprintf(file, "Number of calls to ALIGN: %d \n", demographics.align_calls);
   std::fprintf(file, "Length of query: %d \n", demographics.query_length);
   std::fprintf(file, "Total length of test sequences: %lld  \n",

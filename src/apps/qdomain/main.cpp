@@ -115,7 +115,9 @@ int16_t stop(const std::string& message) {
 // Fills a handle that has the program's defaults. Costs and matrix are those of the database.
 void s_FillOptions(SQuorlOptions* options) {
   const QuorlProgramNumber program = options->program;
-  SQuorlOptionsSetFilterString(options, text(kArgFilter));
+  if (SQuorlOptionsSetFilterString(options, text(kArgFilter)) != 0) {
+    stop(std::string("Error parsing filter string: ") + text(kArgFilter));
+  }
   QUORL_FillInitialWordOptions(options->word_options, program, 0, real(kArgXdropUngapped));
   if (integer(kArgSingleHit) == 1) options->word_options->window = 0;
   QUORL_FillExtensionOptions(options->ext_options, program, false, integer(kArgXdrop),

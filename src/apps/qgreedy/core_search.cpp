@@ -55,8 +55,8 @@ int32_t window_size() {
 int16_t QUORL_FillOptions(SQuorlOptions* options, Quorl_SummaryReturn* summary) {
   const bool greedy = !integer(kArgDynamicProgramming);
   set_thread_count(options, integer(kArgThreads));
-  SQuorlOptionsSetRewardPenaltyAndGapCosts(options, integer(kArgMatch), integer(kArgMismatch),
-                                           integer(kArgGapOpen), integer(kArgGapExtend), greedy);
+  set_nucleotide_scores(options, integer(kArgMatch), integer(kArgMismatch), integer(kArgGapOpen),
+                        integer(kArgGapExtend), greedy);
   options->score_options->gapped = true;
   const double lambda = kLambdaMargin * GetLambdaFast(options->score_options);
   auto bits = [lambda](GreedyArgument score) {

@@ -42,6 +42,7 @@ class LegacyRun {
                  .descriptions = integer(kArgDescriptions),
                  .alignments = integer(kArgAlignments),
                  .html = integer(kArgHtml) != 0,
+                 .page_title = "QGREEDY Search Results",
                  .show_kx = integer(kArgShowKx) != 0,
                  .believe_query = believes_ids(),
                  .xml_program = "qgreedy"}) {}
@@ -67,7 +68,6 @@ class LegacyRun {
     }
     if (count == 0) post_error("qgreedy", SEV_WARNING, 1, 0, "No queries in %s", text(kArgQuery));
     report_.end_document(returns_.get());
-    report_.print_html("</PRE>\n</BODY>\n</HTML>\n");
     if (integer(kArgLog) && report_.is_text()) {
       fprintf(report_.file(), "Qgreedy run finished, processed %d queries\n", count);
     }
@@ -88,13 +88,11 @@ class LegacyRun {
   }
   static bool believes_ids() { return writes_lines() || integer(kArgBelieveQuery); }
 
-  bool print_head() const {
+  bool print_head() {
     if (!report_.is_text()) return true;
     std::FILE* file = report_.file();
     const bool html = integer(kArgHtml);
-    report_.print_html(
-        "<HTML>\n<TITLE>QGREEDY Search Results</TITLE>\n"
-        "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n<PRE>\n");
+    report_.begin_lines();
     QuorlPrintVersionInfo("qgreedy", html, file);
     fputc('\n', file);
     QgreedyPrintReference(html, 90, file);
@@ -156,7 +154,6 @@ class LegacyRun {
       });
     }
     batch.report(alignments, *returns_, believes_ids(), integer(kArgHtml), &report_);
-    report_.print_html("<PRE>\n");
     report_.print_statistics(*returns_);
     return true;
   }

@@ -25,6 +25,12 @@ void warn_of_missing_report(bool for_core) {
   }
 }
 
+void warn_of_ignored_identity() {
+  if (integer(kArgOutputKind) != kOutputEndpoints || real(kArgIdentity) <= 0) return;
+  post_error("qgreedy", SEV_WARNING, 1, 0,
+             "The option -p has no effect with -D 0: all hits are listed");
+}
+
 }  // namespace
 
 int16_t Qel_Main() {
@@ -42,6 +48,7 @@ int16_t Qel_Main() {
   const bool for_core = kind >= kOutputReport && !text(kArgMaskedQuery) && !integer(kArgForceOld) &&
                         !text(kArgKxList) && readdb_use_new_quorl(database.get());
   warn_of_missing_report(for_core);
+  warn_of_ignored_identity();
   return for_core ? Main_new() : Main_old();
 }
 

@@ -62,7 +62,7 @@ Quorl_PsiCheckpointLoc* checkpoint_location(QuorlProgramNumber program) {
     format = kCheckpointAsnText;
   } else if (Qel_StringICmp(ending, ".chk") != 0) {
     warn(
-        "The name of the PSI-QUORL checkpoint file does not end with .chk, .asnt, or .txt.  "
+        "The name of the PSI-QUORL checkpoint file does not end with .chk, .asn, or .asnt.  "
         "Trying to read the file using standard PSI-QUORL format.");
   }
   return Quorl_PsiCheckpointLocNew(format, name);

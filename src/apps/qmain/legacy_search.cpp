@@ -114,7 +114,7 @@ struct ReadQueries {
     SeqLoc* read = nullptr;
     ValNode* masks = nullptr;
     QUORL_GetQuerySeqLoc(file, options, counter, &read, integer(kArgLowerCase) ? &masks : nullptr);
-    are_proteins = options.nucleotide && options.molecule->is_other();
+    is_other_molecule = options.molecule->is_other();
     locations.reset(read);
     lower_case.reset(masks);
     for (const SeqLoc& query : each(read)) {
@@ -130,7 +130,7 @@ struct ReadQueries {
 
   Owned<SeqLoc, free_sequences> locations;
   Owned<ValNode, Quorl_ValNodeMaskListFree> lower_case;
-  bool are_proteins = false;  // read as nucleotides
+  bool is_other_molecule = false;  // than the search takes them for
   QueryBatch batch;
   bool is_searched_ahead = false;
   std::vector<LegacyReport::Text> reports;  // of each query, when they could be made ahead, too
@@ -157,13 +157,9 @@ class LegacyRun {
   int16_t run() {
     if (!report_.open(text(kArgOutput), text(kArgAsnOutput))) return 1;
     database_.reset(readdb_new(text(kArgDatabase), !database_is_nucleotide_));
-    report_.print_html(
-        "<HTML>\n<TITLE>QUORL Search Results</TITLE>\n"
-        "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n<PRE>\n");
     const bool complete = options_->greedy                ? search_greedily()
                           : integer(kArgConcatenated) > 0 ? search_joined()
                                                           : search_queries();
-    report_.print_html("</PRE>\n</BODY>\n</HTML>\n");
     return report_.close() && complete && (any_searched_ || !any_refused_) ? 0 : 1;
   }
 
@@ -202,7 +198,7 @@ class LegacyRun {
       return ReadBatch<ReadQueries>{std::move(next), posts.take()};
     };
     const auto report = [&](ReadQueries& next) {
-      reads_proteins_ = next.are_proteins;
+      reads_other_molecule_ = next.is_other_molecule;
       const std::span<QueryBatch::Query> queries = next.batch.queries();
       for (size_t i = 0; i < queries.size(); ++i) {
         options_->lowercase_mask = queries[i].lower_case;
@@ -289,7 +285,6 @@ class LegacyRun {
       return true;
     }
     report_.end_document(returns.get());
-    report_.print_html("<PRE>\n");
     report_.print_statistics(*returns);
     return true;
   }
@@ -307,7 +302,7 @@ class LegacyRun {
                                        .believe_query = integer(kArgBelieveQuery) != 0,
                                        .genetic_code = integer(kArgQueryGeneticCode)};
     const GreedyBatch batch(queries_, options, integer(kArgLowerCase), &counter);
-    reads_proteins_ = query_is_nucleotide_ && options.molecule->is_other();
+    reads_other_molecule_ = options.molecule->is_other();
     const std::vector<Bioseq*>& queries = batch.queries();
     if (std::ssize(queries) < wanted) {
       stop("quorl: Only " + std::to_string(queries.size()) + " queries found!\n");
@@ -368,13 +363,14 @@ class LegacyRun {
 
   // Whether they only follow from what was told of the whole file.
   bool is_told(const QuorlErrorList& errors) const {
-    return reads_proteins_ && lacks_letters(errors);
+    return reads_other_molecule_ && lacks_letters(errors);
   }
 
   // What stands above the hits of these queries, or of others that are named later. False when the
   // database can't be described.
-  bool print_head(std::span<Bioseq* const> queries) const {
+  bool print_head(std::span<Bioseq* const> queries) {
     if (!report_.is_text()) return true;
+    report_.begin_lines();
     std::FILE* file = report_.file();
     const bool html = integer(kArgHtml);
     QuorlPrintVersionInfo(text(kArgProgram), html, file);
@@ -407,7 +403,7 @@ class LegacyRun {
     what.query = part ? part.get() : query.location;
     what.batch = batch;
     std::optional<HeldPosts> held;  // one without letters brings a warning, too
-    if (reads_proteins_) held.emplace();
+    if (reads_other_molecule_) held.emplace();
     const Owned<SeqAlign, SeqAlignSetFree> aligns(
         BioseqQuorlEngineByLoc(what, options_.get(), &returns, &errors, {tick, {}}));
     const auto posts = held ? held->take() : std::vector<ErrorDescription>();
@@ -442,9 +438,8 @@ class LegacyRun {
 
   void end_report(const QuorlOtherReturns& returns) {
     report_.end_document();
-    report_.print_html("<PRE>\n");
     report_.print_statistics(returns);
-    report_.print_html("</PRE>\n<P><HR><BR>\n<PRE>");
+    report_.print_rule();
   }
 
   std::FILE* queries_;
@@ -453,7 +448,7 @@ class LegacyRun {
   OwnedReadDB database_;
   SharedRestriction restriction_;
   bool query_is_nucleotide_ = false, database_is_nucleotide_ = false;
-  bool reads_proteins_ = false;                      // as nucleotides
+  bool reads_other_molecule_ = false;                // than the search needs
   bool any_searched_ = false, any_refused_ = false;  // queries without a usable letter, say
 };
 

@@ -69,8 +69,8 @@ void set_word_search(SQuorlOptions* options, bool greedy) {
 void set_scoring(SQuorlOptions* options) {
   SQuorlOptionsSetMatrixAndGapCosts(options, text(kArgMatrix), integer(kArgGapOpen),
                                     integer(kArgGapExtend));
-  SQuorlOptionsSetRewardPenaltyAndGapCosts(options, integer(kArgMatch), integer(kArgMismatch),
-                                           integer(kArgGapOpen), integer(kArgGapExtend), false);
+  set_nucleotide_scores(options, integer(kArgMatch), integer(kArgMismatch), integer(kArgGapOpen),
+                        integer(kArgGapExtend), false);
   options->score_options->gapped = options->program != kTquorlx && integer(kArgGapped);
   if (const int32_t penalty = integer(kArgFrameShiftPenalty)) {
     if (penalty < 0) stop("The frame shift penalty must not be negative");
@@ -115,7 +115,7 @@ std::optional<Rescoring> wanted_rescoring(bool is_possible, bool is_quorlp, uint
   }
   if (!wanted[1]) return rescoring;
   if (!has_letter(wanted[1], "Uu")) {
-    warn("unrecognized second characterin value of -t, ignoring it\n");
+    warn("unrecognized second character in the value of -C, ignoring it\n");
   } else if (is_quorlp) {
     rescoring.unified_p_values = true;
     warn("unified p-values are currently experimental\n");

@@ -87,15 +87,14 @@ int16_t Main_old() {
   if (!returns) return stop("The sequences can't be compared with these options");
 
   if (report.is_text()) {
+    report.begin_lines();
     AcknowledgeQuorlQuery(input.first, 70, report.file(), believes_ids(), integer(kArgHtml));
   }
   report.add({.query = input.first,
               .aligns = aligns.get(),
               .masks = returns->masks,
               .returns = returns.get()});
-  report.print_html("<PRE>\n");
   report.print_statistics(*returns);
-  report.print_html("</PRE>\n");
   return report.close() && !has_errors(errors) ? 0 : 1;
 }
 

@@ -20,6 +20,7 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
 #include "runtime/threads/workers.h"
+#include "search_api/report/subject_pruning.h"
 
 namespace quorl {
 
@@ -169,6 +170,15 @@ void QueryRounds::keep_reported(ProfileRound* round) const {
   round->alignments.reset(reported.release());
 }
 
+// The footer tells of the user's limit, also where the round has searched with a looser one.
+void QueryRounds::count_reported(const SeqAlign* alignments) const {
+  const QUORL_OptionsBlk& options = *settings_.options;
+  if (search_->parameters.reported_evalue() <= reported_evalue(options)) return;
+  search_->parameters.cutoff_e = options.expect_value;
+  search_->parameters.cutoff_e_reported = reported_evalue(options);
+  search_->counters.sequences_better = GetSeqAlignCount(alignments);
+}
+
 void QueryRounds::search_pattern(const QuorlTickCallback& tick) {
   HeldPosts posts;
   end_round(MarvuSeedSearch(search_.get(), *settings_.options, query_->searched(),
@@ -189,6 +199,7 @@ void QueryRounds::end_round(SeqAlign* alignments) {
       posConvergenceTest(pos_, *search_, round.alignments.get(), round.number, &round.marks);
     }
   }
+  if (!round.pattern) count_reported(round.alignments.get());
   round.returns = QuorlOtherReturnsPrepare(search_.get());
   search_->residue_masks = std::exchange(round.returns->masks, nullptr);
   round.is_searched = true;

@@ -83,6 +83,7 @@ class QueryRounds {
   void search_pattern(const QuorlTickCallback& tick);
   void end_round(SeqAlign* alignments);
   void keep_reported(ProfileRound* round) const;
+  void count_reported(const SeqAlign* alignments) const;
 
   const ProfileSettings& settings_;
   const std::unique_ptr<ProfileQuery> query_;

@@ -60,12 +60,12 @@ bool RoundReport::close() {
   return records_.close() && written;
 }
 
-void RoundReport::MarvuFormatHeader(const ProfileQuery& query) const {
+void RoundReport::MarvuFormatHeader(const ProfileQuery& query) {
   if (!report_.is_text()) return;
   std::FILE* file = report_.file();
   const bool html = is_html();
   const bool iterates = options_.max_rounds > 1;
-  report_.print_html("<PRE>\n");
+  report_.begin_lines();
   QuorlPrintVersionInfo("quorlp", html, file);
   std::fputs("\n", file);
   QuorlPrintReference(html, kLineLength, file);
@@ -83,7 +83,7 @@ void RoundReport::MarvuFormatHeader(const ProfileQuery& query) const {
 }
 
 void RoundReport::print_remarks(const std::string& text) const {
-  if (report_.file()) std::fputs(text.c_str(), report_.file());
+  if (report_.is_text()) std::fputs(text.c_str(), report_.file());
 }
 
 LegacyHits RoundReport::hits_of(const QueryRounds& query, const ProfileRound& round) const {
@@ -102,7 +102,9 @@ LegacyReport::Parts RoundReport::parts_of(const LegacyHits& hits, const ProfileR
   LegacyReport::Parts parts;
   add_descriptions(hits, round, &parts);
   if (round.converged) {
-    parts.push_back([](std::FILE* file) { std::fputs("\nCONVERGED!\n", file); });
+    parts.push_back([](std::FILE* file) {
+      std::fputs(preformatted("\nCONVERGED!\n", is_html()).c_str(), file);
+    });
   }
   if (!round.pattern && !options_.decline_enabled) report_.add_alignments(hits, &parts);
   return parts;
@@ -251,8 +253,7 @@ void RoundReport::print_discontinuous_alignments(const LegacyHits& hits) const {
 
 void RoundReport::MarvuFormatFooter(const ProfileRound& last, double pattern_constant) {
   if (!prepared_.empty()) prepared_.pop_front();
-  report_.print_html("<PRE>\n");
-  if (report_.is_text()) report_.print_statistics(*last.returns, pattern_constant);
+  report_.print_statistics(*last.returns, pattern_constant);
   report_.end_document();
 }
 

@@ -21,8 +21,8 @@ class RoundReport {
   bool open();
   bool close();  // false when something that was written did not reach its file
 
-  void MarvuFormatHeader(const ProfileQuery& query) const;
-  QuorlTickCallback begin_search(bool is_done) const { return report_.begin_search(is_done); }
+  void MarvuFormatHeader(const ProfileQuery& query);
+  QuorlTickCallback begin_search(bool is_done) { return report_.begin_search(is_done); }
   void print_remarks(const std::string& text) const;  // of a pattern search
   void end_search() const { report_.end_search("done\n\n"); }
 

@@ -13,10 +13,14 @@ Score* GetScoreSetFromQuorlResultHsp(const QUORLResultHsp& hsp, const SeqId* all
   } else if (hsp.ordering_method > 3) {
     MakeQuorlScore(&scores, "splice_junction", 0.0, 1);
   }
-  for (const SeqId& id : each(allowed_kxs)) {
-    MakeQuorlScore(&scores, "use_this_kx", 0.0, id.data.int_value);
-  }
+  add_allowed_kxs(allowed_kxs, &scores);
   return scores;
+}
+
+void add_allowed_kxs(const SeqId* allowed_kxs, Score** scores) {
+  for (const SeqId& id : each(allowed_kxs)) {
+    MakeQuorlScore(scores, "use_this_kx", 0.0, id.data.int_value);
+  }
 }
 
 }  // namespace quorl

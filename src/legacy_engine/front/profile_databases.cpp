@@ -25,6 +25,7 @@
 #include "search_api/run_search.h"
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
+#include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/profile_file.h"
 #include "seqaccess/locations/seqloc.h"
@@ -41,9 +42,14 @@ constexpr int32_t kQueriesBetweenCleanings = 1000;
 OwnedSearchOptions core_options(const QUORL_OptionsBlk& from, bool query_is_protein) {
   OwnedSearchOptions options = new_search_options(query_is_protein ? "qdomain" : "rpstquorln");
   const QuorlProgramNumber program = options->program;
-  const std::string filter =
+  std::string filter =
       from.filter_spec ? from.filter_spec : QuorlConstructFilterString(from.filter_bits);
-  SQuorlOptionsSetFilterString(options.get(), filter.empty() ? "F" : filter.c_str());
+  if (filter.empty()) filter = "F";
+  if (SQuorlOptionsSetFilterString(options.get(), filter.c_str()) != 0) {
+    // The search tells what is wrong with it.
+    __sfree(&options->query_options->filter_text);
+    options->query_options->filter_text = core_text(filter.c_str());
+  }
   QUORL_FillInitialWordOptions(options->word_options, program, 0, from.ungapped_xdrop);
   options->word_options->window = std::min(from.two_hit_window, kWidestWindow);
   QUORL_FillExtensionOptions(options->ext_options, program, false, from.gapped_xdrop,

@@ -58,6 +58,7 @@ void GreedyBatch::report(std::vector<SeqAlign*> alignments, const QuorlOtherRetu
     if (!aligns) return;
     any_hits = true;
     if (report->is_text()) {
+      report->begin_lines();
       AcknowledgeQuorlQuery(queries_[i], 70, report->file(), believe_query, html);
     }
     report->add({.query = queries_[i],

@@ -86,8 +86,6 @@ bool open(ReportOutput& output, int32_t view, const char* name) {
   return false;
 }
 
-void write_no_hits(std::FILE* file) { fputs("\n\n ***** No hits found ******\n\n", file); }
-
 // The alignments with the first subjects, in chains with so many subjects each. They share what
 // they hold with the old chain.
 std::vector<std::vector<SeqAlign>> cut_in_pages(const SeqAlign* aligns, int32_t subjects,
@@ -133,6 +131,7 @@ bool LegacyReport::open(const char* name, const char* asn_name) {
   subjects_.emplace(settings_.database, translated || program_ == kLegacyQuorln,
                     translated ? settings_.options->subject_gencode : 0);
   if (settings_.database) databases_.emplace();
+  if (settings_.html && quorl::is_text(settings_.view)) output_.page_title = settings_.page_title;
   return quorl::open(output_, settings_.view, name) &&
          quorl::open(records_, kViewAsnText, asn_name);
 }
@@ -143,12 +142,9 @@ bool LegacyReport::close() {
   return records_.close() && written;
 }
 
-void LegacyReport::print_html(const char* tags) const {
-  if (settings_.html && is_text()) fputs(tags, output_.file);
-}
-
-QuorlTickCallback LegacyReport::begin_search(bool is_done) const {
+QuorlTickCallback LegacyReport::begin_search(bool is_done) {
   if (!is_text()) return {};
+  begin_lines();
   fputs("Searching", output_.file);
   if (!is_done) fflush(output_.file);
   return [file = output_.file, is_done](int32_t, int32_t) {
@@ -208,7 +204,7 @@ LegacyReport::Parts LegacyReport::parts_of(std::span<const LegacyHits> queries) 
   for (const LegacyHits& hits : queries) {
     if (!settings_.database) continue;  // a single subject needs no table
     if (!hits.aligns) {
-      parts.push_back(write_no_hits);
+      parts.push_back([this](std::FILE* file) { write_no_hits(file); });
     } else {
       parts.push_back([this, &hits](std::FILE* file) {
         PrintDefLinesFromSeqAlign(hits.aligns, file, descriptions());
@@ -245,7 +241,12 @@ void LegacyReport::write_records(const LegacyHits& hits) {
   if (settings_.view == kViewXml) write_iteration(hits);
 }
 
+void LegacyReport::write_no_hits(std::FILE* file) const {
+  fputs(preformatted("\n\n ***** No hits found ******\n\n", settings_.html).c_str(), file);
+}
+
 void LegacyReport::add_no_hits(const LegacyHits& query) {
+  output_.end_lines();
   if (is_text()) write_no_hits(output_.file);
   if (settings_.view == kViewXml) write_iteration(query);
 }
@@ -255,8 +256,9 @@ size_t LegacyReport::most_together() const {
   return threads < 2 || !settings_.database ? 0 : size_t{32} * static_cast<size_t>(threads);
 }
 
-void LegacyReport::print(const Parts& parts) const {
+void LegacyReport::print(const Parts& parts) {
   const size_t most = most_together();
+  output_.end_lines();
   ObjMgrSetHold();
   if (most == 0) {
     for (const auto& part : parts) part(output_.file);
@@ -281,7 +283,8 @@ std::vector<LegacyReport::Text> LegacyReport::make_texts(
   return texts;
 }
 
-void LegacyReport::print(std::span<const Text> texts) const {
+void LegacyReport::print(std::span<const Text> texts) {
+  output_.end_lines();
   for (const auto& [letters, posts] : texts) {
     post_again(posts);
     std::fwrite(letters.data(), 1, letters.size(), output_.file);
@@ -289,7 +292,9 @@ void LegacyReport::print(std::span<const Text> texts) const {
 }
 
 DescriptionSettings LegacyReport::descriptions() const {
-  return {.options = description_options_, .count = settings_.descriptions};
+  return {.options = description_options_,
+          .count = settings_.descriptions,
+          .aligned = std::max(settings_.alignments, 0)};
 }
 
 void LegacyReport::add_alignments(const LegacyHits& hits, Parts* parts) const {
@@ -319,9 +324,9 @@ void LegacyReport::add_alignments(const LegacyHits& hits, Parts* parts) const {
   }
 }
 
-void LegacyReport::print_statistics(const QuorlOtherReturns& returns,
-                                    double pattern_constant) const {
+void LegacyReport::print_statistics(const QuorlOtherReturns& returns, double pattern_constant) {
   if (!is_text()) return;
+  begin_lines();
   std::FILE* file = output_.file;
   for (const TxDfDbInfo& database : each(returns.databases.get())) {
     PrintDbReport(&database, 70, file, settings_.html);
@@ -335,6 +340,11 @@ void LegacyReport::print_statistics(const QuorlOtherReturns& returns,
                            pattern_constant, 70, file, settings_.marks_gapped);
   }
   PrintTildeSepLines(returns.parameters.c_str(), 70, file);
+}
+
+void LegacyReport::print_rule() {
+  output_.end_lines();
+  if (settings_.html && is_text()) fputs("<P><HR><BR>\n", output_.file);
 }
 
 void LegacyReport::write_iteration(const LegacyHits& hits) {
@@ -354,10 +364,13 @@ void LegacyReport::write_iteration(const LegacyHits& hits) {
       return;
     }
   }
+  std::unique_ptr<DisplayMatrix> matrix;
+  if (hits.returns) matrix = QuorlMatrixToTxMatrix(hits.returns->matrix);
   XmlIteration iteration{.number = std::max({hits.round, hits.query_number, 1}),
                          .query = hits.query_number > 0 ? hits.query : nullptr,
                          .aligns = hits.aligns,
                          .masks = hits.masks,
+                         .matrix = matrix.get(),
                          .message = hits.message,
                          .ungapped = ungapped()};
   if (!iteration.message && !hits.aligns) iteration.message = "No hits found";

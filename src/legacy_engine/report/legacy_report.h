@@ -41,6 +41,7 @@ struct LegacyReportSettings {
   int32_t view = kViewPairwise;
   int32_t descriptions = 500, alignments = 250;  // most subjects
   bool html = false;
+  const char* page_title = kPageTitle;  // of HTML
   bool show_kx = false;
   bool believe_query = false;
   const char* xml_program = nullptr;  // as XML reports call it; null: `program`
@@ -74,11 +75,13 @@ class LegacyReport {
   std::FILE* file() const { return output_.file; }  // null for views that are records
   bool is_text() const { return output_.file && quorl::is_text(settings_.view); }
   bool has_statistics() const { return is_text() || settings_.view == kViewXml; }
-  void print_html(const char* tags) const;  // nothing in plain reports
+  // Comes before lines that a program prints itself.
+  void begin_lines() { output_.begin_lines(); }
+  void print_rule();  // on a page, behind the report of a query
 
   // "Searching", and a callback that prints a dot for each step. Text views only. Nobody waits for
   // the dots of a search that is done already.
-  QuorlTickCallback begin_search(bool is_done = false) const;
+  QuorlTickCallback begin_search(bool is_done = false);
   void end_search(const char* text = "done") const;
 
   // Shows the hits in the report's view and writes them as records.
@@ -101,10 +104,10 @@ class LegacyReport {
   // What add() does in text views. Parts are printed in their order, each to the file that it is
   // given, but maybe by several threads at the same time. They need the hits.
   using Parts = std::vector<std::function<void(std::FILE*)>>;
-  void print(const Parts& parts) const;
+  void print(const Parts& parts);
   // The same in two steps, with which several threads make the texts of different prints together.
   std::vector<Text> make_texts(std::span<const Parts::value_type> parts) const;
-  void print(std::span<const Text> texts) const;
+  void print(std::span<const Text> texts);
   // So few parts that their texts can stay in memory until all are done. 0: not with threads.
   size_t most_together() const;
   DescriptionSettings descriptions() const;
@@ -112,12 +115,13 @@ class LegacyReport {
 
   // The databases, the statistical parameters and the footer of the engine. Searches for a pattern
   // have a constant of their own in place of the ungapped parameters.
-  void print_statistics(const QuorlOtherReturns& returns, double pattern_constant = 0) const;
+  void print_statistics(const QuorlOtherReturns& returns, double pattern_constant = 0);
   // Further queries begin another document of an XML report. The totals stand at its end.
   void end_document(const QuorlOtherReturns* totals = nullptr);
 
  private:
   bool ungapped() const;
+  void write_no_hits(std::FILE* file) const;
   Parts parts_of(std::span<const LegacyHits> queries) const;
   void print_table(const LegacyHits& hits, ReportedSequences& sequences, std::FILE* file) const;
   void write_records(const LegacyHits& hits);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "legacy_engine/core/options.h"
+#include "legacy_engine/core/score_set.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/extend/linking.h"
 #include "legacy_engine/extend/reaping.h"
@@ -112,8 +113,7 @@ class Rescorer {
     result.failed =
         !aligner_->Kappa_MatchingSequenceInitialize(result.oid) || !realign(preliminary);
     if (!result.failed && !work_.realigned.empty()) finish(preliminary, &result);
-    result.notes =
-        std::exchange(aligner_->notes, {}) + std::exchange(work_.composition.diagnostics, {});
+    result.notes = std::exchange(work_.composition.diagnostics, {});
     result.answers = questions_.take_answers();
     return result;
   }
@@ -201,12 +201,16 @@ class Rescorer {
   }
 
   Alignments Kappa_SeqAlignsFromHitlist(const QUORLResultHitlist& preliminary) const {
-    const Owned<SeqId, SeqIdSetFree> subject(QuorlGetSubjectId(*search_, preliminary, false));
+    // Those of the list that restricts the search, if there is one.
+    const Owned<SeqId, SeqIdSetFree> allowed(QuorlGetAllowedKxs(*search_, preliminary.subject_id));
+    const Owned<SeqId, SeqIdSetFree> subject(
+        allowed ? SeqIdDup(allowed.get()) : QuorlGetSubjectId(*search_, preliminary, false));
     ListBuilder<SeqAlignSetFree, SeqAlign> chain;
     for (QUORL_HSP* hsp : search_->hit_list->hsp_array) {
       SeqAlign* alignment =
           GapXEditBlockToSeqAlign(hsp->gap_info.get(), subject.get(), search_->query_id.get());
       alignment->score = Kappa_GetScoreSetFromQuorlHsp(*hsp, rescoring_.karlin(), rescoring_.scale);
+      add_allowed_kxs(allowed.get(), &alignment->score);
       chain.append(alignment);
     }
     return Alignments(chain.release());
@@ -314,12 +318,13 @@ SeqAlign* RedoAlignmentCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& opti
                        : block.matrix_name == kFineMatrix ? kScale / 10
                                                           : kScale;
   const ScaledStatistics scaled(block.kbp_gap.first(1), scale);
+  std::vector<QuorlCompo_QueryEntry> queries = Kappa_GetQueryInfo(*search);
   Rescoring rescoring{.search = *search,
                       .parameters = scaled_parameters(*search, options, scale),
                       .scale = scale,
                       .exhaustive = options.local_optimal,
                       .params = {},
-                      .queries = Kappa_GetQueryInfo(*search)};
+                      .queries = std::move(queries)};
   const QUORL_ParameterBlk& parameters = rescoring.parameters;
   Quorl_RedoAlignParams& params = rescoring.params;
   params.matrix_info.position_based = search->position_based;

@@ -47,7 +47,7 @@ int32_t SubjectRealigner::get_subject_range(QuorlCompo_Window* window,
     }
     residues_.take_translation(std::move(translation));
   } else {
-    residues_.take_protein(protein_, &notes);
+    residues_.take_protein(protein_);
   }
   window->subject = residues_.letters();
   return residues_.mask_low_complexity(*window, match, may_be_near_identical);

@@ -6,7 +6,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <string>
 #include <vector>
 
 #include "legacy_engine/core/search_block.h"
@@ -43,8 +42,6 @@ class SubjectRealigner : public Quorl_RedoAlignOps {
                               QuorlCompo_Alignment* alignment) override;
   bool would_keep_subject(int32_t query_index, double evalue, int32_t score) override;
   void free_traceback(void* context) override;
-
-  std::string notes;  // for standard error; the caller prints and clears them
 
  private:
   QuorlCompo_Alignment Kappa_NewAlignFromGapAlign(const QuorlCompo_Window& window,

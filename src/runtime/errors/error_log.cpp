@@ -102,6 +102,16 @@ void close_log(ErrorRecord& record) {
   if (std::FILE* file = std::exchange(record.log_file, nullptr)) Qel_FileClose(file);
 }
 
+// The standard exit may run once only. A second thread that fails meanwhile waits here for the end,
+// and a failure during the exit ends the program on the spot.
+void become_the_last(int status) {
+  static std::atomic_flag is_leaving;
+  static thread_local bool leaves = false;
+  if (leaves) std::_Exit(status);
+  while (is_leaving.test_and_set()) pause();
+  leaves = true;
+}
+
 int16_t set_level(int16_t& level, int next) {
   return std::exchange(level, static_cast<int16_t>(std::clamp<int>(next, SEV_INFO, SEV_MAX)));
 }
@@ -335,33 +345,25 @@ void Qel_AbnormalExit(int status) {
   Qel_AbnormalExitPure(status);
 }
 
-// The standard exit may run once only. A second thread that fails meanwhile waits for the end, and
-// a failure during the exit ends the program on the spot.
 void Qel_AbnormalExitPure(int status) {
-  static std::atomic_flag is_leaving;
-  static thread_local bool leaves = false;
-  if (leaves) std::_Exit(status);
-  while (is_leaving.test_and_set()) pause();
-  leaves = true;
+  become_the_last(status);
   std::exit(status);
 }
 
-// A post would need memory for its text.
+// A post would need memory for its text. Other threads run out at the same time, and none of them
+// may end the program before the reason is told.
 void exit_out_of_memory() {
-  static std::atomic_flag was_told;
-  if (!was_told.test_and_set()) {
-    char text[100];
-    const int length = std::snprintf(text, sizeof text, "[%.40s] FATAL ERROR: Ran out of memory\n",
-                                     program_invocation_short_name);
-    [[maybe_unused]] const ssize_t written =
-        write(STDERR_FILENO, text, static_cast<size_t>(length));
-    try {
-      Qel_ErrLogPrintStr("FATAL ERROR: Ran out of memory\n");
-    } catch (const std::bad_alloc&) {
-      // The user knows already.
-    }
+  become_the_last(1);
+  char text[100];
+  const int length = std::snprintf(text, sizeof text, "[%.40s] FATAL ERROR: Ran out of memory\n",
+                                   program_invocation_short_name);
+  [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, text, static_cast<size_t>(length));
+  try {
+    Qel_ErrLogPrintStr("FATAL ERROR: Ran out of memory\n");
+  } catch (const std::bad_alloc&) {
+    // The user knows already.
   }
-  Qel_AbnormalExitPure(1);
+  std::exit(1);
 }
 
 }  // namespace quorl

@@ -9,31 +9,31 @@ namespace {
 
 constexpr int16_t kRemark = -1;  // in place of a severity
 
-thread_local std::vector<ErrorDescription> held;
-
-int hold(const ErrorDescription* post) {
-  held.push_back(*post);
-  return 1;
-}
+thread_local HeldPosts* innermost = nullptr;
 
 }  // namespace
 
 HeldPosts::HeldPosts()
-    : outer_(std::exchange(held, {})),
+    : outer_(std::exchange(innermost, this)),
       handler_(Qel_ErrSetHandler(hold)),
       log_level_(ErrSetLogLevel(SEV_MAX)) {}
 
 HeldPosts::~HeldPosts() {
-  held = std::move(outer_);
+  innermost = outer_;
   ErrSetLogLevel(log_level_);
   Qel_ErrSetHandler(handler_);
 }
 
-std::vector<ErrorDescription> HeldPosts::take() { return std::exchange(held, {}); }
+int HeldPosts::hold(const ErrorDescription* post) {
+  innermost->posts_.push_back(*post);
+  return 1;
+}
+
+std::vector<ErrorDescription> HeldPosts::take() { return std::exchange(posts_, {}); }
 
 void print_remark(const std::string& text) {
-  if (error_record().handler == hold) {
-    ErrorDescription& remark = held.emplace_back();
+  if (error_record().handler == HeldPosts::hold) {
+    ErrorDescription& remark = innermost->posts_.emplace_back();
     remark.severity = kRemark;
     remark.text = text;
   } else {

@@ -20,9 +20,13 @@ class HeldPosts {
   std::vector<ErrorDescription> take();
 
  private:
-  std::vector<ErrorDescription> outer_;  // what another one holds
-  ErrorHandler handler_;                 // what to go back to
-  int16_t log_level_;
+  friend void print_remark(const std::string& text);
+  static int hold(const ErrorDescription* post);
+
+  std::vector<ErrorDescription> posts_;
+  HeldPosts* const outer_;      // of the same thread, or null
+  const ErrorHandler handler_;  // what to go back to
+  const int16_t log_level_;
 };
 
 // Writes to standard error what is no post, or holds it back with the posts of the thread.

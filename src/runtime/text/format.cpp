@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
+#include <new>
 #include <string>
 
 #include "runtime/text/text.h"
@@ -70,7 +71,8 @@ char* Qel_TSPrintfArgs(const char* format, va_list arguments) {
   if (length <= 0) return nullptr;
   const size_t size = static_cast<size_t>(length) + 1;
   auto* text = static_cast<char*>(Qel_GetScratchBuffer(size));
-  if (text) std::vsnprintf(text, size, format, arguments);
+  if (!text) throw std::bad_alloc();  // null would be taken for an empty text
+  std::vsnprintf(text, size, format, arguments);
   return text;
 }
 

@@ -17,6 +17,7 @@
 #include "search_api/report/number_format.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
+#include "search_api/report/report_text.h"
 #include "search_api/report/subject_pruning.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
@@ -35,7 +36,8 @@ struct Description {
   int32_t number = 0;  // of segments that the statistics combined
   // For links:
   bool is_nucleotide = false;
-  int16_t marks = 0;  // SubjectMark
+  bool is_aligned = false;  // further down in the report
+  int16_t marks = 0;        // SubjectMark
   std::string segs;
   std::string link_outs;
 };
@@ -91,11 +93,9 @@ class DescriptionTable {
     size_t place = 0;
     int32_t seen = 0;
     for (const SeqAlign& align : each(aligns)) {
-      if (settings_.subjects >= 0) {
-        seen += !before || !same_subject(before, &align);
-        if (seen > settings_.subjects) break;
-        before = &align;
-      }
+      seen += !before || !same_subject(before, &align);
+      if (settings_.subjects >= 0 && seen > settings_.subjects) break;
+      before = &align;
       const int16_t marks = settings_.marks ? (*settings_.marks)[place++] : int16_t(0);
       if (!is_chosen(marks)) continue;
       int32_t score = 0, number = 1;
@@ -117,6 +117,7 @@ class DescriptionTable {
         subject.evalue = evalue;
         subject.number = number;
         subject.marks = marks;
+        subject.is_aligned = settings_.aligned < 0 || seen <= settings_.aligned;
         if (html_) subject.segs = subject_ranges(&align);
       }
       previous = &align;
@@ -208,7 +209,7 @@ class DescriptionTable {
     ScoreTexts texts =
         ScoreAndEvalueToBuffers(subject.bit_score, subject.evalue, kShortExponent | kWholeBits);
     std::string bits = texts.bit_score;
-    if (html_) {
+    if (html_ && subject.is_aligned) {
       const bool padded = bits[0] == ' ';
       bits = (padded ? " " : "") + ("<a href = #" + subject_anchor(linked)) + ">" +
              bits.substr(padded) + "</a>";
@@ -250,10 +251,13 @@ bool print_descriptions(const std::string& lines, const SeqAlign* aligns, std::F
     return false;
   }
   DescriptionTable(settings).print_titles(aligns, fp);
-  if (lines.empty()) return false;
   fwrite(lines.data(), 1, lines.size(), fp);
-  fputs(settings.options & kHtml ? "</PRE>\n" : "\n", fp);
-  return true;
+  if (settings.options & kHtml) {
+    fputs("</PRE>\n", fp);
+  } else if (!lines.empty()) {
+    fputc('\n', fp);
+  }
+  return !lines.empty();
 }
 
 bool PrintDefLinesFromSeqAlign(const SeqAlign* aligns, std::FILE* fp,
@@ -267,8 +271,10 @@ bool PrintDefLinesFromSeqAlign(const SeqAlign* aligns, std::FILE* fp,
 bool PrintDefLinesExtra(const ValNode* aligns, const SeqLoc* occurrences, std::FILE* fp,
                         const DescriptionSettings& settings) {
   if (!fp || !aligns || !occurrences) return false;
+  const bool html = settings.options & kHtml;
+  std::string titles;
   {
-    const FileParagraph titles(fp, settings.line_len + 2);
+    const TextParagraph paragraph(titles, settings.line_len + 2);
     const bool has_counts = settings.options & kShowSegmentCount;
     for (const char* title : {"Score     E", has_counts ? "(bits)  Value  N" : "(bits)  Value"}) {
       NewContLine();
@@ -276,13 +282,16 @@ bool PrintDefLinesExtra(const ValNode* aligns, const SeqLoc* occurrences, std::F
       ff_AddString(title);
     }
   }
+  fputs(preformatted(titles, html).c_str(), fp);
   DescriptionSettings untitled = settings;
   untitled.options |= kNoTitle;
   bool listed = false;
   int number = 0;
   for (; aligns && occurrences; aligns = aligns->next, occurrences = occurrences->next) {
-    fprintf(fp, "\nSignificant matches for pattern occurrence %d at position %d\n\n\n", ++number,
-            SeqLocStart(occurrences) + 1);
+    const std::string title = "\nSignificant matches for pattern occurrence " +
+                              std::to_string(++number) + " at position " +
+                              std::to_string(SeqLocStart(occurrences) + 1) + "\n\n\n";
+    fputs(preformatted(title, html).c_str(), fp);
     listed = PrintDefLinesFromSeqAlign(record_of<SeqAlign>(aligns), fp, untitled);
   }
   return listed;

@@ -20,6 +20,7 @@ struct DescriptionSettings {
   int16_t line_len = 80;
   int32_t count = -1;     // most lines; -1 for all
   int32_t subjects = -1;  // that lines are chosen from, the first ones; -1 for all
+  int32_t aligned = -1;   // the first ones, whose alignments links lead to; -1 for all
   SubjectChoice choice = SubjectChoice::kAll;
   const std::vector<int16_t>* marks = nullptr;  // SubjectMark bits of each alignment
   const char* db_list = nullptr;                // the searched databases, for links

@@ -93,19 +93,9 @@ void print_references(const QuorlFormattingInfo* info, std::FILE* file) {
   fputc('\n', file);
 }
 
-void print_header(const QuorlFormattingInfo* info, std::FILE* file) {
-  if (info->settings.html) {
-    fputs(
-        "<HTML>\n<TITLE>QUORL Search Results</TITLE>\n"
-        "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n<PRE>\n",
-        file);
-  }
-  print_references(info, file);
-}
-
 void make_common_lines(QuorlFormattingInfo* info) {
   if (!is_text(info->view) || !info->header.empty()) return;
-  info->header = printed([=](std::FILE* file) { print_header(info, file); });
+  info->header = printed([=](std::FILE* file) { print_references(info, file); });
   if (!info->has_database) return;
   info->database_lines = printed([=](std::FILE* file) {
     PrintDbInformation(info->database.c_str(), Quorl_SubjectIsProtein(info->options->program), 70,
@@ -289,7 +279,8 @@ class BatchReport {
     const ReportSettings& settings = info_->settings;
     ObjMgrSetHold();
     PrintDefLinesExtra(aligns, occurrences, info_->file, descriptions());
-    const int32_t most = std::min(settings.descriptions, settings.alignments);
+    const int32_t listed = settings.descriptions;
+    const int32_t most = listed < 0 ? settings.alignments : std::min(listed, settings.alignments);
     if (most > 0) {
       std::vector<QuorlPruneSapStruct> shown;
       for (const ValNode& node : each(aligns)) {
@@ -329,16 +320,23 @@ class BatchReport {
                                0, settings.believe_query, file);
     }
     if (!is_text(info_->view)) return;
+    info_->begin_lines();
     if (settings.header_for_each_query) write(info_->header, file);
     AcknowledgeQuorlQuery(query.get(), 70, file, settings.believe_query, settings.html);
     if (settings.header_for_each_query) write_database(info_, file);
-    if (!has_hits) fputs(" ***** No hits found ******\n\n\n", file);
+    if (!has_hits) {
+      fputs(" ***** No hits found ******\n\n\n", file);
+    } else {
+      info_->end_lines();
+    }
   }
 
   // For subjects behind the first `before` ones.
   DescriptionSettings descriptions(int32_t before = 0) const {
+    const int32_t most = info_->settings.descriptions;
     return {.options = info_->description_options,
-            .count = std::max(info_->settings.descriptions - before, 0)};
+            .count = most < 0 ? most : std::max(most - before, 0),
+            .aligned = std::max(info_->settings.alignments - before, 0)};
   }
   void print_alignments(const ReportedQuery& reported, SeqAlign* aligns, int32_t before,
                         ReportedSequences& sequences, std::FILE* file) const {
@@ -418,6 +416,7 @@ class BatchReport {
                                      .query = query.get(),
                                      .aligns = aligns,
                                      .masks = reported.masks.get(),
+                                     .matrix = matrix(),
                                      .message = aligns ? nullptr : "No hits found",
                                      .summary = summary_,
                                      .space = spaces ? spaces + reported.number : nullptr,
@@ -492,6 +491,7 @@ int16_t QuorlFormattingInfoNewBasic(int32_t view, const QUORL_SummaryOptions& se
 
 void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSettings& settings) {
   info->settings = settings;
+  if (settings.html && is_text(info->view)) info->page_title = kPageTitle;
   for (uint32_t* word : {&info->align_options, &info->description_options}) {
     if (settings.html) *word |= kHtml;
     if (settings.show_kx) *word |= kShowKx;
@@ -579,7 +579,9 @@ int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
                               QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary) {
   if (!results || !query || !info || !info->file || !summary || !summary->pattern_info) return -1;
   const SPHIQueryInfo* pattern = summary->pattern_info;
+  info->begin_lines();
   print_occurrences(pattern, summary, info->file);
+  info->end_lines();
   // Occurrences without hits have no node in the results.
   ListBuilder<ValNodeFree> aligns;
   ListBuilder<SeqLocSetFree> occurrences;
@@ -600,18 +602,18 @@ int16_t QUORL_PrintOutputHeader(QuorlFormattingInfo* info) {
   if (!info) return -1;
   if (!is_text(info->view)) return 0;
   make_common_lines(info);
+  info->begin_lines();
   write(info->header, info->file);
   if (!info->settings.header_for_each_query) write_database(info, info->file);
   return 0;
 }
 
-int16_t Quorl_PrintOutputFooter(const QuorlFormattingInfo* info,
-                                const Quorl_SummaryReturn* summary) {
+int16_t Quorl_PrintOutputFooter(QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary) {
   if (!info || !summary) return -1;
   if (!is_text(info->view)) return 0;
   std::FILE* file = info->file;
   const QuorlProgramNumber program = info->options->program;
-  if (info->settings.html) fputs("<PRE>\n", file);
+  info->begin_lines();
   if (info->has_database) {
     const OwnedReadDB database(readdb_new(info->database.c_str(), Quorl_SubjectIsProtein(program)));
     TxDfDbInfo* blocks = Quorl_GetDbInfo(database.get());
@@ -629,7 +631,6 @@ int16_t Quorl_PrintOutputFooter(const QuorlFormattingInfo* info,
   }
   const Owned<char> parameters(Quorl_GetParametersBuffer(program, summary));
   PrintTildeSepLines(parameters.get(), 70, file);
-  if (info->settings.html) fputs("</PRE>\n</BODY>\n</HTML>\n", file);
   return 0;
 }
 

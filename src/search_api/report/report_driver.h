@@ -21,7 +21,7 @@ struct SQuorlOptions;
 struct SQuorlSeqalignArray;
 
 struct ReportSettings {
-  int32_t descriptions = 500;  // most one-line descriptions for each query
+  int32_t descriptions = 500;  // most one-line descriptions for each query; -1 for all
   int32_t alignments = 250;    // most subjects whose alignments are shown
   bool html = false;
   bool greedy = false;  // the greedy program's header
@@ -72,8 +72,7 @@ int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const 
 int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
                               QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary);
 int16_t QUORL_PrintOutputHeader(QuorlFormattingInfo* info);
-int16_t Quorl_PrintOutputFooter(const QuorlFormattingInfo* info,
-                                const Quorl_SummaryReturn* summary);
+int16_t Quorl_PrintOutputFooter(QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary);
 // A last line that counts the queries; -1 for a report that isn't text.
 int16_t QuorlPrintLogReport(const QuorlFormattingInfo* info);
 int16_t QuorlPrintLogReport(std::FILE* file, int32_t queries);

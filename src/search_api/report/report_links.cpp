@@ -67,15 +67,12 @@ std::string retrieval_tag(const LinkedSubject& subject, const char* quote) {
          quote + " " + (subject.options & kTargetInLinks ? "TARGET=\"OstrelView\"" : "") + ">";
 }
 
-// A subject that another institute numbers.
-struct OutsideRecord {
-  std::string name, tag;  // "THC1234", and the link to it
-};
-OutsideRecord outside_record(const SeqId* ids) {
+// Leads to a subject that another institute numbers; "" for all others.
+std::string outside_tag(const SeqId* ids) {
   const SeqId* general = find_id(ids, SEQID_GENERAL);
-  if (!general) return {};
+  if (!general) return "";
   const auto* tag = record_of<Dbtag>(general);
-  if (!tag->tag || tag->tag->id <= 0) return {};
+  if (!tag->tag || tag->tag->id <= 0) return "";
   const std::string number = std::to_string(tag->tag->id);
   std::string address;
   if (Qel_StringCmp(tag->db, "THC") == 0) {
@@ -85,8 +82,7 @@ OutsideRecord outside_record(const SeqId* ids) {
     address = service("TRACES", "?cmd=retrieve&dopt=fasta&val=");
     if (!address.empty()) address += number;
   }
-  if (address.empty()) return {};
-  return {tag->db + number, "<a href=\"" + address + "\">"};
+  return address.empty() ? "" : "<a href=\"" + address + "\">";
 }
 
 std::string close_link(const std::string& tag, const std::string& text) {
@@ -198,17 +194,15 @@ std::string link_subject(const LinkedSubject& subject, const std::string& text) 
            close_link(retrieval_tag(subject, "\""), text);
   }
   if ((options & kNoDownloadTool) && !(options & kDownloadTool)) return text;
-  const OutsideRecord outside = outside_record(subject.ids);
-  return close_link(outside.tag.empty() ? make_trovel_links(subject, false) : outside.tag, text);
+  const std::string tag = outside_tag(subject.ids);
+  return close_link(tag.empty() ? make_trovel_links(subject, false) : tag, text);
 }
 
 std::string link_row(const LinkedSubject& subject, const std::string& text, bool is_first) {
-  const OutsideRecord outside = outside_record(subject.ids);
-  const int32_t number = kx_number(subject.ids);
-  const std::string name = number ? std::to_string(number) : outside.name;
-  const std::string anchor =
-      is_first && !name.empty() ? "<a name = " + name + "></a>" : std::string();
-  return anchor + close_link(number ? retrieval_tag(subject, "") : outside.tag, text);
+  const std::string anchor = is_first ? "<a name = " + subject_anchor(subject) + "></a>" : "";
+  const std::string tag =
+      kx_number(subject.ids) ? retrieval_tag(subject, "") : outside_tag(subject.ids);
+  return anchor + close_link(tag, text);
 }
 
 std::string sequence_check_box(int32_t kx_number) {

@@ -52,6 +52,10 @@ bool QuorlPrintVersionInfo(const char* program, bool html, std::FILE* file) {
                                  file);
 }
 
+std::string preformatted(const std::string& lines, bool html) {
+  return html ? "<PRE>" + lines + "</PRE>\n" : lines;
+}
+
 bool PrintTildeSepLines(const char* text, int32_t line_length, std::FILE* file) {
   if (!text || !file) return false;
   FileParagraph paragraph(file, line_length);

@@ -14,6 +14,9 @@ bool QuorlPrintVersionInfo(const char* program, bool html, std::FILE* file);
 bool QuorlPrintVersionInfoEx(const char* program, bool html, const char* version, const char* date,
                              std::FILE* file);
 
+// On a page, lines between tables and alignments are a block of their own.
+std::string preformatted(const std::string& lines, bool html);
+
 // Lines that are separated by "~".
 bool PrintTildeSepLines(const char* text, int32_t line_length, std::FILE* file);
 

@@ -55,7 +55,26 @@ bool ReportOutput::open(int32_t view, const char* name) {
   return file || stream;
 }
 
+void ReportOutput::begin_lines() {
+  if (!page_title || has_lines_) return;
+  if (!has_page_) {
+    fprintf(file,
+            "<HTML>\n<TITLE>%s</TITLE>\n"
+            "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n",
+            page_title);
+  }
+  fputs("<PRE>\n", file);
+  has_page_ = has_lines_ = true;
+}
+
+void ReportOutput::end_lines() {
+  if (has_lines_) fputs("</PRE>\n", file);
+  has_lines_ = false;
+}
+
 bool ReportOutput::close() {
+  end_lines();
+  if (has_page_) fputs("</BODY>\n</HTML>\n", file);
   bool written = !file || Qel_FileClose(file);
   if (stream) {
     written = AsnIoFlush(stream) && !stream->failed;

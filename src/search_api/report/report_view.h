@@ -29,13 +29,24 @@ constexpr bool is_tabular(int32_t view) {
   return view == kViewTabular || view == kViewTabularComments;
 }
 
+inline constexpr char kPageTitle[] = "QUORL Search Results";
+
 // The open output of a view: text and tabular ones write lines, the others records.
 struct ReportOutput {
   std::FILE* file = nullptr;
   AsnIo* stream = nullptr;
+  const char* page_title = nullptr;  // of a text for browsers; null for a plain one
 
   bool open(int32_t view, const char* name);
   bool close();  // false when something that was written did not reach it
+
+  // On a page, tables and alignments stand in blocks of their own, and all other lines between
+  // these two calls. Either may come again. The first line begins the page, close() ends it.
+  void begin_lines();
+  void end_lines();
+
+ private:
+  bool has_page_ = false, has_lines_ = false;
 };
 
 // Lets a thread load the subjects of a report from their databases while it lives. Null: they are

@@ -45,8 +45,7 @@ void FillHspScoreInfo(Hsp* hsp, const Score* scores) {
 }
 
 // The row between the two: equal letters, or "|" for equal bases, and "+" for a positive score.
-std::string midline(const AlignedPair& pair) {
-  const DisplayMatrix& matrix = load_default_matrix();
+std::string midline(const AlignedPair& pair, const DisplayMatrix& matrix) {
   std::string line(pair.master.letters.size(), ' ');
   for (size_t i = 0; i < line.size(); ++i) {
     const char a = pair.master.letters[i], b = pair.target.letters[i];
@@ -106,7 +105,7 @@ char* new_title(const Bioseq* sequence) {
   return Qel_StringSave(title ? title : "No definition line found");
 }
 
-Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
+Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks, const DisplayMatrix& matrix) {
   const MaskedRanges masked(masks);
   ReportedSequences sequences;
   ListBuilder<HitFree, Hit> hits;
@@ -120,7 +119,7 @@ Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
     Hit* hit = new_hit(subject, ++number);
     hits.append(hit);
     hit->hsps = hsps_of_subject(&align, [&](const SeqAlign& segments) {
-      return QXMLGetHspFromSeqAlign(&segments, sequences, masked);
+      return QXMLGetHspFromSeqAlign(&segments, sequences, masked, matrix);
     });
     int32_t hsp_number = 0;
     for (Hsp& hsp : each(hit->hsps)) hsp.num = ++hsp_number;
@@ -129,7 +128,7 @@ Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
 }
 
 Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
-                            const MaskedRanges& masks) {
+                            const MaskedRanges& masks, const DisplayMatrix& matrix) {
   const SeqId* query_id = TxGetQueryIdFromSeqAlign(align);
   if (!sequences.query(query_id)) {
     post_error("report", SEV_ERROR, 0, 0, "Query sequence '%s' is not available in Bioseq index.",
@@ -157,14 +156,14 @@ Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
     hsp->query_frame = 1;
     hsp->hit_frame = master.strand == target.strand ? 1 : -1;
   }
-  const TxAlignSum sum = count_columns(*pair, &load_default_matrix());
+  const TxAlignSum sum = count_columns(*pair, &matrix);
   hsp->identity = sum.identical;
   hsp->positive = sum.identical + sum.positive;
   hsp->gaps = sum.gaps;
   hsp->align_len = sum.len;
   hsp->qseq = Qel_StringSave(master.letters.c_str());
   hsp->hseq = Qel_StringSave(target.letters.c_str());
-  hsp->midline = Qel_StringSave(midline(*pair).c_str());
+  hsp->midline = Qel_StringSave(midline(*pair, matrix).c_str());
   return hsp;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "objects/forward.h"
+#include "search_api/report/display_matrix.h"
 
 namespace quorl {
 
@@ -10,11 +11,12 @@ class ReportedSequences;
 struct Hit;
 struct Hsp;
 
-// The subjects of one query's alignments, each with its aligned segments.
-Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks);
+// The subjects of one query's alignments, each with its aligned segments. The matrix tells which
+// letters match.
+Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks, const DisplayMatrix& matrix);
 // The first hit of an alignment; null when a sequence can't be had.
 Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
-                            const MaskedRanges& masks);
+                            const MaskedRanges& masks, const DisplayMatrix& matrix);
 
 // The same from the alignments alone, with empty titles and letters. The number of a subject is
 // that of its hits.

@@ -152,7 +152,8 @@ Iteration* QXMLBuildOneQueryIteration(const XmlIteration& content) {
     iteration->query_def = new_title(query);
     iteration->query_len = BioseqGetLen(query);
   }
-  iteration->hits = QXMLSeqAlignToHits(content.aligns, content.masks);
+  const DisplayMatrix& matrix = content.matrix ? *content.matrix : load_default_matrix();
+  iteration->hits = QXMLSeqAlignToHits(content.aligns, content.masks, matrix);
   iteration->stat = QXMLBuildStatistics(content.summary, content.ungapped);
   if (iteration->stat && content.space) {
     iteration->stat->hsp_len = content.space->length_adjustment;

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "objects/forward.h"
+#include "search_api/report/display_matrix.h"
 
 namespace quorl {
 
@@ -31,7 +32,8 @@ struct XmlIteration {
   int32_t number = 1;
   Bioseq* query = nullptr;
   const SeqAlign* aligns = nullptr;
-  const ValNode* masks = nullptr;  // of the query
+  const ValNode* masks = nullptr;         // of the query
+  const DisplayMatrix* matrix = nullptr;  // tells which letters match; null: the usual one
   const char* message = nullptr;
   const Quorl_SummaryReturn* summary = nullptr;
   const QuorlQuerySpace* space = nullptr;  // of the query, when the summary is that of several

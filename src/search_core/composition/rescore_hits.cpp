@@ -119,8 +119,7 @@ class Rescorer {
     if (result.status == 0) result.status = realign(preliminary);
     if (result.status == 0 && !work_.realigned.empty()) finish(preliminary, &result);
     aligner_.close_subject();
-    result.notes =
-        std::exchange(aligner_.notes, {}) + std::exchange(work_.composition.diagnostics, {});
+    result.notes = std::exchange(work_.composition.diagnostics, {});
     result.answers = questions_.take_answers();
     return result;
   }
@@ -339,6 +338,7 @@ int16_t Quorl_RedoAlignmentCore(const SearchStage& stage, const SQuorlOptions& o
   const auto statistics = sbp->kbp_gap.first(query_info->query_count);
   const ScaledStatistics scaled(statistics, scale);
 
+  std::vector<QuorlCompo_QueryEntry> queries = s_GetQueryInfo(*query, *query_info);
   Rescoring search{
       .program = program,
       .query_info = query_info,
@@ -350,7 +350,7 @@ int16_t Quorl_RedoAlignmentCore(const SearchStage& stage, const SQuorlOptions& o
       .scale = scale,
       .exhaustive = ext_params->options->traceback_method == kExtendSmithWaterman,
       .params = {},
-      .queries = s_GetQueryInfo(*query, *query_info),
+      .queries = std::move(queries),
   };
   search.score_params.gap_open = QUORL_Nint(score_params->gap_open * scale);
   search.score_params.gap_extend = QUORL_Nint(score_params->gap_extend * scale);

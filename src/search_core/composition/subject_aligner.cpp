@@ -60,7 +60,7 @@ int32_t SubjectAligner::get_subject_range(QuorlCompo_Window* window,
                                           const QuorlCompo_Alignment& match,
                                           bool may_be_near_identical) {
   if (!Quorl_SubjectIsTranslated(program_)) {
-    residues_.take_protein({fetched_.seq->sequence, static_cast<size_t>(subject_length_)}, &notes);
+    residues_.take_protein({fetched_.seq->sequence, static_cast<size_t>(subject_length_)});
   } else if (const int32_t status = translate(window->subject_range); status != 0) {
     return status;
   }

@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <memory>
-#include <string>
 
 #include "search_core/composition/realign.h"
 #include "search_core/composition/subject_residues.h"
@@ -52,8 +51,6 @@ class SubjectAligner : public Quorl_RedoAlignOps {
                               QuorlCompo_Alignment* alignment) override;
   bool would_keep_subject(int32_t query_index, double evalue, int32_t score) override;
   void free_traceback(void* context) override;
-
-  std::string notes;  // for standard error; the caller prints and clears them
 
  private:
   int32_t translate(const QuorlCompo_Range& range);

@@ -74,15 +74,11 @@ class MaskedSubjects {
 
 }  // namespace
 
-void SubjectResidues::take_protein(std::span<const uint8_t> letters, std::string* notes) {
+void SubjectResidues::take_protein(std::span<const uint8_t> letters) {
   bytes_.assign(1, 0);
   bytes_.insert(bytes_.end(), letters.begin(), letters.end());
   bytes_.push_back(0);
-  for (size_t i = 1; i <= letters.size(); ++i) {
-    if (bytes_[i] != kResidueU) continue;
-    bytes_[i] = kResidueX;
-    *notes += "Selenocysteine (U) at position " + std::to_string(i) + " replaced by X\n";
-  }
+  std::ranges::replace(bytes_, kResidueU, kResidueX);
 }
 
 int32_t SubjectResidues::mask_low_complexity(const QuorlCompo_Window& window,

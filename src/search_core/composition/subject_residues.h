@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <span>
-#include <string>
 #include <vector>
 
 #include "search_core/composition/realign.h"
@@ -16,8 +15,8 @@ class SubjectResidues {
  public:
   explicit SubjectResidues(SegForm filter = SegForm::kNewerEngine) : filter_(filter) {}
 
-  // Takes a whole protein. Selenocysteines become X, and a line for each tells so.
-  void take_protein(std::span<const uint8_t> letters, std::string* notes);
+  // Takes a whole protein. Selenocysteines become X.
+  void take_protein(std::span<const uint8_t> letters);
   // Takes a translation; its first and its last byte are the spare ones.
   void take_translation(std::vector<uint8_t> translation) { bytes_ = std::move(translation); }
 

@@ -94,10 +94,11 @@ int16_t Quorl_HitListUpdate(Quorl_HitList* hit_list, Quorl_HSPList* hsp_list) {
 
   if (hit_list->list_count < hit_list->max_lists) {
     if (hit_list->list_count == hit_list->list_capacity) {
-      const int64_t capacity = std::max<int64_t>(100, 2 * int64_t{hit_list->list_capacity});
-      hit_list->list_capacity =
-          static_cast<int32_t>(std::min<int64_t>(capacity, hit_list->max_lists));
-      hit_list->lists = core_resize(hit_list->lists, static_cast<size_t>(hit_list->list_capacity));
+      const int64_t wanted = std::max<int64_t>(100, 2 * int64_t{hit_list->list_capacity});
+      const auto capacity = static_cast<int32_t>(std::min<int64_t>(wanted, hit_list->max_lists));
+      // Other threads go on with the old room when there is no memory for more.
+      hit_list->lists = core_resize(hit_list->lists, static_cast<size_t>(capacity));
+      hit_list->list_capacity = capacity;
     }
     hit_list->lists[hit_list->list_count++] = hsp_list;
     return 0;

@@ -75,9 +75,10 @@ void sort_unless_sorted(Quorl_HSPList* list, HSPOrder compare) {
   if (!sorted) sort_hsps(list, compare);
 }
 
-void grow(Quorl_HSPList* list, int64_t capacity) {
-  list->capacity = static_cast<int32_t>(std::min<int64_t>(capacity, list->max_hsps));
-  list->hsps = core_resize(list->hsps, static_cast<size_t>(list->capacity));
+void grow(Quorl_HSPList* list, int64_t wanted) {
+  const auto capacity = static_cast<int32_t>(std::min<int64_t>(wanted, list->max_hsps));
+  list->hsps = core_resize(list->hsps, static_cast<size_t>(capacity));
+  list->capacity = capacity;
 }
 
 }  // namespace

@@ -100,8 +100,9 @@ int32_t PHIGetPatternOccurrences(const SPHIPatternSearchBlk* pattern_blk,
       const SPHIPatternInfo occurrence{from + hit.start, hit.end - hit.start + 1};
       if (occurrence.offset == 0 && occurrence.length == query_length) return kPatternCoversQuery;
       if (info->count == info->capacity) {
-        info->capacity = std::max(2 * info->capacity, 8);
-        info->occurrences = core_resize(info->occurrences, static_cast<size_t>(info->capacity));
+        const int32_t capacity = std::max(2 * info->capacity, 8);
+        info->occurrences = core_resize(info->occurrences, static_cast<size_t>(capacity));
+        info->capacity = capacity;
       }
       info->occurrences[info->count++] = occurrence;
     }

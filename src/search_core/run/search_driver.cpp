@@ -84,8 +84,10 @@ class PreliminarySearch : public SearchThread {
  public:
   // Both are used as long as the object lives.
   PreliminarySearch(const CoreSearch& search, const SearchRecords& made)
-      : SearchThread{made.stage(search), search.lookup_wrap, made.gap_align, nullptr,
-                     search.diagnostics, search.interrupt,   search.progress},
+      : SearchThread{made.stage(search), search.lookup_wrap,
+                     made.gap_align,     nullptr,
+                     search.diagnostics, search.interrupt,
+                     search.progress,    search.options->hit_options->expect_value},
         search_(search),
         made_(made) {
     aux.thread_count = search.thread_count;

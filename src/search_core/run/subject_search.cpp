@@ -454,8 +454,11 @@ int16_t s_QuorlSearchEngineCore(const SearchThread& thread, QuorlSequenceBlk* su
   }
   if (const Quorl_Diagnostics* diagnostics = thread.diagnostics;
       diagnostics && diagnostics->gapped_stats) {
-    ++diagnostics->gapped_stats->subjects_with_hsps;
-    diagnostics->gapped_stats->good_hsps += combined->hsp_count;
+    const auto passed =
+        std::count_if(combined->hsps, combined->hsps + combined->hsp_count,
+                      [&](const Quorl_HSP* hsp) { return hsp->evalue <= thread.counted_evalue; });
+    diagnostics->gapped_stats->subjects_with_hsps += passed > 0;
+    diagnostics->gapped_stats->good_hsps += static_cast<int32_t>(passed);
   }
   *hsp_list_out = combined;
   return status;

@@ -57,6 +57,7 @@ struct SearchThread : SearchStage {
   Quorl_Diagnostics* diagnostics;  // may be null
   QuorlInterrupt interrupt;
   SQuorlProgress* progress;
+  double counted_evalue;  // the user's limit: the diagnostics count what passes it
 
   bool wants_to_stop() const { return interrupt && interrupt(progress); }
 };

@@ -339,10 +339,10 @@ SeqId* id_of_definition(const char* text) {
   return ids;
 }
 
-void warn_of_replaced_id(const std::string& text, const SeqId* id) {
+void warn_of_replaced_id(const std::string& text, const SeqId* id, const char* advice) {
   if (text.empty()) return;
   post_new_name(text, "is not a known kind of identifier", id,
-                ". To keep such names leave out -o T, or replace the \"|\"");
+                (std::string(". To keep such names ") + advice).c_str());
 }
 
 }  // namespace quorl

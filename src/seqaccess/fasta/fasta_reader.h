@@ -80,7 +80,8 @@ SeqId* MakeTrustedID(const char* prefix, int32_t* counter);
 // them, which is lost.
 SeqId* id_of_definition(const char* text);
 // Warns that a sequence got another identifier than the text of its definition line, which was no
-// identifier. Nothing to warn of when there was no text.
-void warn_of_replaced_id(const std::string& text, const SeqId* id);
+// identifier, and tells how to keep such names. Nothing to warn of when there was no text.
+void warn_of_replaced_id(const std::string& text, const SeqId* id,
+                         const char* advice = "replace the \"|\"");
 
 }  // namespace quorl

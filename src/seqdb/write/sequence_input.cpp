@@ -124,7 +124,7 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
     if (!options.parse_ids) options.next_made_up_id = number;
     if (!ids && (options.parse_ids || has_message)) {
       ids.reset(MakeTrustedID(options.id_prefix.c_str(), &options.next_made_up_id));
-      warn_of_replaced_id(input.id(), ids.get());
+      warn_of_replaced_id(input.id(), ids.get(), "leave out -o T, or replace the \"|\"");
     }
     molecule.add(input.residues(), input.removed_letters());
     if (!removed.empty()) {

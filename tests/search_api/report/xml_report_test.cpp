@@ -31,7 +31,8 @@ std::string hits_xml(const std::string& aligns, const ValNode* masks = nullptr) 
       SeqAnnotAsnRead, "Seq-annot ::= { data align { " + aligns + " } }");
   Iteration* iteration = IterationNew();
   iteration->iter_num = 1;
-  iteration->hits = QXMLSeqAlignToHits(static_cast<SeqAlign*>(annotation->data), masks);
+  iteration->hits =
+      QXMLSeqAlignToHits(static_cast<SeqAlign*>(annotation->data), masks, load_default_matrix());
   const std::string xml =
       written_by([&](AsnIo* out) { return IterationAsnWrite(iteration, out, nullptr); }, "wx");
   IterationFree(iteration);

@@ -74,8 +74,7 @@ TEST(CompositionRescoring, ReportsUnscaledScoresAndIdentities) {
     options.ext->traceback_method = method;
     ::testing::internal::CaptureStderr();
     const auto outcome = testing::search({query}, database, options);
-    EXPECT_EQ(::testing::internal::GetCapturedStderr(),
-              "Selenocysteine (U) at position 101 replaced by X\n");
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(), "");
     const auto hsps = outcome.hsps();
     ASSERT_EQ(hsps.size(), 1u);
     EXPECT_EQ(hsps[0]->query.end - hsps[0]->query.offset, 200);

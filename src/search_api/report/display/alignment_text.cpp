@@ -24,6 +24,7 @@
 #include "search_api/report/display/translated_query.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
+#include "search_api/report/report_text.h"
 #include "search_api/report/score_header.h"
 #include "search_api/report/subject_pruning.h"
 #include "seqaccess/locations/seqloc.h"
@@ -193,14 +194,13 @@ bool add_pair(const Display& display, const SeqAlign* hit, ReportedSequences& se
   if (!display.shows_all() && !(part = part_of(*pair, display.left, display.right))) return false;
   const AlignNodes rows = pair_rows(display, hit, part ? *part : *pair, sequences, features);
   const TextLayout layout = layout_of({&rows, 1}, display.options);
-  const bool preformatted = display.has(kHtml) && !display.out_of_frame;
-  if (preformatted) text += "<PRE>\n";
+  if (display.has(kHtml)) text += "<PRE>\n";
   if (display.score_lines) {
     Bioseq* subject = sequences.subject(pair->target.id);
     add_header(display, hit, subject, *pair, layout.margin(), follower, text);
   }
   add_rows({&rows, 1}, layout, display.line_len, display.options, text);
-  if (preformatted) text += "</PRE>\n";
+  if (display.has(kHtml)) text += "</PRE>\n";
   text += "\n\n";
   return true;
 }
@@ -433,8 +433,10 @@ bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrence
   for (; aligns && occurrences; aligns = aligns->next, occurrences = occurrences->next) {
     const int32_t from = SeqLocStart(occurrences);
     display.marked = FeatNode{.label = "pattern", .parts = {{from, SeqLocStop(occurrences)}}};
-    fprintf(fp, "\nSignificant alignments for pattern occurrence %d at position %d\n\n", ++number,
-            from + 1);
+    const std::string title = "\nSignificant alignments for pattern occurrence " +
+                              std::to_string(++number) + " at position " +
+                              std::to_string(from + 1) + "\n\n";
+    fputs(preformatted(title, display.has(kHtml)).c_str(), fp);
     show(display, record_of<SeqAlign>(aligns), fp);
   }
   return true;

@@ -418,14 +418,16 @@ class Blocks {
   }
 
   std::string linked(const AlignNode& row, std::string_view label) {
-    const int32_t number = kx_number(row.sequence.id);
-    const bool is_first = number == 0 || linked_.insert(number).second;
+    const LinkedSubject linked{.ids = row.sequence.id,
+                               .is_nucleotide = !rows_.is_protein || row.sequence.translated(),
+                               .options = options_};
+    const bool is_first = &row != &rows_.master && linked_.insert(subject_anchor(linked)).second;
     std::string box;
-    if (has_boxes_) box = number ? sequence_check_box(number) : master_check_box();
-    return box + link_row({.ids = row.sequence.id,
-                           .is_nucleotide = !rows_.is_protein || row.sequence.translated(),
-                           .options = options_},
-                          html_text(label), is_first);
+    if (has_boxes_) {
+      const int32_t number = kx_number(row.sequence.id);
+      box = number ? sequence_check_box(number) : master_check_box();
+    }
+    return box + link_row(linked, html_text(label), is_first);
   }
 
   void ProcessTextInsertion(const AlignNode& row, int32_t begin, int32_t end) {
@@ -461,9 +463,9 @@ class Blocks {
   std::vector<RowCursor> cursors_;
   std::vector<RowCursor>::iterator next_row_;  // the first that was not shown yet
   std::vector<RowCursor*> shown_;
-  int32_t heading_width_ = 0;           // of the widest block so far
-  std::unordered_set<int32_t> linked_;  // subjects that have their anchor
-  bool has_boxes_ = false;              // that select sequences for download
+  int32_t heading_width_ = 0;               // of the widest block so far
+  std::unordered_set<std::string> linked_;  // anchors that were set
+  bool has_boxes_ = false;                  // that select sequences for download
 };
 
 }  // namespace
