@@ -147,6 +147,8 @@ OwnedOptions search_options(bool is_protein) {
   if (!parse_quorl_options(search.get(), configuration(), &error)) {
     post_error("qcluster", SEV_WARNING, 0, 0, "qcluster: parse_quorl_options: %s\n", error.c_str());
   }
+  // Neighbours of nucleotides are judged by what lies between long gaps.
+  if (!is_protein) search->final_xdrop = search->gapped_xdrop;
   return OwnedOptions(QUORLOptionValidate(search.release(), program));
 }
 

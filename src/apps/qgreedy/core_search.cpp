@@ -31,9 +31,10 @@ constexpr int32_t kLongestWindow = 5000000;  // letters of a subject that are se
 constexpr int32_t kTemplateWindow = 40;      // between two hits of discontiguous words
 constexpr int32_t kLargestXdrop = 1000000;   // no alignment loses that much
 constexpr int32_t kDiagonalSeparation = 6;
-// X-drops are given as scores, but the engine takes bits; this keeps them from falling below the
-// score when it converts them back.
+// Keeps an X-drop from falling below the score that it was given as, when the engine converts it
+// back from bits.
 constexpr double kLambdaMargin = 1.02;
+constexpr double kXdropUnit = 2;  // bits, at least
 
 // The ideal lambda of nucleotide scores, or 0 when they have none.
 double GetLambdaFast(const QuorlScoringOptions* scoring) {
@@ -58,9 +59,11 @@ int16_t QUORL_FillOptions(SQuorlOptions* options, Quorl_SummaryReturn* summary) 
   set_nucleotide_scores(options, integer(kArgMatch), integer(kArgMismatch), integer(kArgGapOpen),
                         integer(kArgGapExtend), greedy);
   options->score_options->gapped = true;
-  const double lambda = kLambdaMargin * GetLambdaFast(options->score_options);
-  auto bits = [lambda](GreedyArgument score) {
-    return std::min(integer(score), kLargestXdrop) * lambda / std::numbers::ln2;
+  // X-drops are given as points of score. Those of a match that counts 1 are worth some two bits;
+  // smaller ones would stop at gaps of a few letters.
+  const double point = kLambdaMargin * GetLambdaFast(options->score_options) / std::numbers::ln2;
+  auto bits = [unit = std::max(point, kXdropUnit)](GreedyArgument xdrop) {
+    return std::min(integer(xdrop), kLargestXdrop) * unit;
   };
 
   QUORL_FillLookupTableOptions(options->lookup_options, kQuorln, true, 0, integer(kArgWordSize));

@@ -15,7 +15,7 @@ constexpr int32_t kNoDecline = 32767;  // pairs are never left unaligned
 void set_nucleotide_defaults(QUORL_OptionsBlk* options, bool greedy) {
   options->match_score = 1;
   options->mismatch_score = -3;
-  options->final_xdrop = 50.0;
+  options->final_xdrop = greedy ? 50.0 : 100.0;
   options->gap_trigger_bits = 25.0;
   options->strands = 3;
   options->greedy = greedy;

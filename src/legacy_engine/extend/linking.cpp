@@ -164,7 +164,7 @@ void new_link_hsps_setup(QuorlSearchBlk* search, std::vector<HspSetNode>* sets) 
     const bool genomic_query = search->program == kLegacyQuorlx;
     const QUORL_Seg& protein = genomic_query ? hsp->subject : hsp->query;
     const QUORL_Seg& genome = genomic_query ? hsp->query : hsp->subject;
-    sets->push_back({.group = 3 * hsp->context + frame_sign(genome.frame),
+    sets->push_back({.group = frame_sign(genome.frame),  // exons may lie in different frames
                      .context = hsp->context,
                      .score = hsp->score,
                      .q_start = protein.offset,

@@ -257,9 +257,10 @@ class SubjectScorer {
     int32_t& query_seed = hsp->query.gapped_start;
     int32_t& subject_seed = hsp->subject.gapped_start;
     if (align_.out_of_frame) {
-      // Here the subject is the first sequence.
-      align_.q_start = subject_seed = hsp->subject.offset;
-      align_.s_start = query_seed = hsp->query.offset;
+      // Here the subject is the first sequence. The hit may begin or end where the frame shifts.
+      const int32_t pairs = start_in_frame(*hsp);
+      align_.q_start = subject_seed = hsp->subject.offset + pairs;
+      align_.s_start = query_seed = hsp->query.offset + 3 * pairs;
       return;
     }
     if (letters_ == kProtein) {
@@ -273,6 +274,17 @@ class SubjectScorer {
     align_.q_start = query_seed;
     align_.s_start = subject_seed;
     if (letters_ == kPackedBases) stay_on_strand(*hsp);
+  }
+
+  // Where the best pairs of the hit are, counted from its first one.
+  int32_t start_in_frame(const QUORL_HSP& hsp) {
+    codons_.clear();
+    for (int32_t i = 0; i < hsp.subject.length; ++i) {
+      codons_.push_back(align_.subject[hsp.query.offset + 3 * i]);
+    }
+    return QuorlGetStartForGappedAlignment(codons_.data(), subject_ + hsp.subject.offset,
+                                           align_.scores, 0, hsp.subject.length, 0,
+                                           hsp.subject.length);
   }
 
   // The strands of the query stand behind each other, with a letter between them.
@@ -289,6 +301,7 @@ class SubjectScorer {
   const uint8_t* subject_;
   int32_t subject_length_;
   Letters letters_;
+  std::vector<uint8_t> codons_;  // of a hit that may change its frame
 };
 
 bool has_hits(const QuorlSearchBlk& search) {

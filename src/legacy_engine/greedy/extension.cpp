@@ -11,6 +11,7 @@
 
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/extend/gapped_extension.h"
+#include "legacy_engine/extend/longer_gaps.h"
 #include "legacy_engine/extend/subject_scoring.h"
 #include "legacy_engine/greedy/align.h"
 #include "legacy_engine/greedy/lookup_table.h"
@@ -54,14 +55,19 @@ struct Alignment : Extent {
   }
 };
 
+// The costs of each direction, which differ at most in their X-drop.
+struct BothCosts {
+  GreedyCosts left, right;
+};
+
 // Both directions from (q, s).
 Alignment align_greedily(const GreedySequences& sequences, int32_t q, int32_t s,
-                         const GreedyCosts& costs, GreedyAlignMem* memory, bool with_script) {
+                         const BothCosts& both, GreedyAlignMem* memory, bool with_script) {
   Alignment alignment;
   std::vector<GapXEditScript> right_script;
-  const GreedyExtension left = QgreedyAffineGreedyAlign(sequences, q, s, true, costs, memory,
+  const GreedyExtension left = QgreedyAffineGreedyAlign(sequences, q, s, true, both.left, memory,
                                                         with_script ? &alignment.script : nullptr);
-  const GreedyExtension right = QgreedyAffineGreedyAlign(sequences, q, s, false, costs, memory,
+  const GreedyExtension right = QgreedyAffineGreedyAlign(sequences, q, s, false, both.right, memory,
                                                          with_script ? &right_script : nullptr);
   for (const auto& [kind, count] : right_script) edit_script_more(&alignment.script, kind, count);
 
@@ -71,6 +77,7 @@ Alignment align_greedily(const GreedySequences& sequences, int32_t q, int32_t s,
   alignment.subject_length = left.subject_extent + right.subject_extent;
   alignment.is_long = left.is_long || right.is_long;
   const int32_t result = left.result + right.result;
+  const GreedyCosts& costs = both.left;
   if (costs.has_gap_costs()) {
     alignment.score = costs.match % 2 == 0 ? result : result / 2;
   } else {
@@ -153,6 +160,10 @@ class SubjectExtensions {
       save(match, &*extended_[i]);
       extended_[i].reset();
     }
+    const bool has_larger_xdrop = parameters_.gap_x_dropoff_final > parameters_.gap_x_dropoff;
+    if (has_larger_xdrop && !greedy_.neighbour_mode && !greedy_.dynamic_programming) {
+      extend_further();
+    }
   }
 
  private:
@@ -194,11 +205,14 @@ class SubjectExtensions {
   bool is_near_enough(const Extent& extent) const {
     if (!greedy_.neighbour_mode || greedy_.dynamic_programming) return true;
     const int32_t length = std::min(extent.query_length, extent.subject_length);
-    // What the differences cost, against letters that all match.
+    return length >= kShortestNeighbour && 1 - differences(extent) / length >= kNeighbourIdentity;
+  }
+
+  // What the alignment has lost, against letters that all match, in mismatches.
+  double differences(const Extent& extent) const {
     const double lost =
         (extent.query_length + extent.subject_length) * costs_.match / 2.0 - extent.score;
-    const double differences = lost / (costs_.match + costs_.mismatch);
-    return length >= kShortestNeighbour && 1 - differences / length >= kNeighbourIdentity;
+    return lost / (costs_.match + costs_.mismatch);
   }
 
   // Extends the matches in parts, each as if there were no HSPs from the parts before it. So it may
@@ -233,11 +247,76 @@ class SubjectExtensions {
 
   Alignment extend(const QgreedyExactMatch& match, GreedyAlignMem* memory) const {
     const auto align = [&](bool with_script) {
-      return align_greedily(sequences_, match.q_off, match.s_off, costs_, memory, with_script);
+      return align_greedily(sequences_, match.q_off, match.s_off, {costs_, costs_}, memory,
+                            with_script);
     };
     Alignment alignment = align(greedy_.makes_alignments());
     if (alignment.is_long && alignment.script.empty()) alignment = align(true);  // for its path
     return alignment;
+  }
+
+  // Extends the HSPs of each query once more, with the final X-drop.
+  void extend_further() {
+    QUORL_HitList& hits = *search_.hit_list;
+    std::map<int32_t, std::vector<QUORL_HSP**>> by_query;
+    for (QUORL_HSP*& hsp : hits.hsp_array) {
+      // Weak ones could only run into better ones.
+      if (hsp->score > parameters_.gap_x_dropoff) by_query[hsp->context].push_back(&hsp);
+    }
+    std::vector<std::vector<QUORL_HSP**>> queries;
+    for (auto& [query, hsps] : by_query) queries.push_back(std::move(hsps));
+
+    constexpr size_t kPart = 64;
+    const size_t parts = (queries.size() + kPart - 1) / kPart;
+    share_work(search_.subject_threads, parts, [&](size_t part) {
+      const Owned<GreedyAlignMem, GreedyAlignMemFree> memory(GreedyAlignMemAlloc());
+      const auto extend = [&](const QUORL_HSP& hsp) { return longer_hsp(hsp, memory.get()); };
+      const size_t end = std::min((part + 1) * kPart, queries.size());
+      for (size_t i = part * kPart; i < end; ++i) {
+        queries[i] = follow_longer_gaps(std::move(queries[i]), extend);
+      }
+    });
+    for (const auto& joined : queries) {
+      for (QUORL_HSP** hsp : joined) hits.drop(*hsp);
+    }
+    HspArrayPurge(&hits.hsp_array);
+    if (greedy_.makes_alignments()) return;
+    for (QUORL_HSP* hsp : hits.hsp_array) hsp->gap_info.reset();
+  }
+
+  // See follow_longer_gaps(). A side that has come to the end of a sequence goes no further.
+  std::optional<QUORL_HSP> longer_hsp(const QUORL_HSP& hsp, GreedyAlignMem* memory) const {
+    const auto is_outside = [this](int32_t q) {
+      return q < 0 || q >= sequences_.query_length || sequences_.query[q] == kNuclSentinel;
+    };
+    const bool has_start = hsp.subject.offset == 0 || is_outside(hsp.query.offset - 1);
+    const bool has_end = hsp.subject.end == sequences_.subject_length || is_outside(hsp.query.end);
+    if (has_start && has_end) return std::nullopt;
+    // An HSP that a gap costs all its score is better off without what lies behind.
+    GreedyCosts further = costs_;
+    further.x_dropoff = std::min(parameters_.gap_x_dropoff_final, hsp.score - 1);
+    const BothCosts costs = {has_start ? costs_ : further, has_end ? costs_ : further};
+    Alignment alignment = align_greedily(sequences_, hsp.query.gapped_start,
+                                         hsp.subject.gapped_start, costs, memory, true);
+    if (!is_identical_enough(alignment)) return std::nullopt;
+
+    QUORL_HSP longer;
+    longer.context = hsp.context;
+    longer.score = alignment.score;
+    longer.query = hsp.query;
+    longer.query.set_extent(alignment.query_start, alignment.query_start + alignment.query_length);
+    longer.subject = hsp.subject;
+    longer.subject.set_extent(alignment.subject_start,
+                              alignment.subject_start + alignment.subject_length);
+    longer.gap_info = QgreedyFillHspGapInfo(&alignment);
+    return longer;
+  }
+
+  // Whether the user's limit will admit the alignment.
+  bool is_identical_enough(const Alignment& alignment) const {
+    int32_t columns = 0;
+    for (const GapXEditScript& run : alignment.script) columns += run.count;
+    return 100 * (1 - differences(alignment) / columns) >= greedy_.identity_cutoff;
   }
 
   // Within the strand of the match. The extension starts at the last base of a byte.
@@ -290,9 +369,9 @@ void PerformGreedyAlignmentWithTraceback(QuorlSearchBlk* search) {
   GapAlignBlk& align = *search->gap_align;
   const GreedySequences sequences{align.query, align.query_length, align.subject,
                                   align.subject_length};
-  Alignment found = align_greedily(sequences, align.q_start, align.s_start,
-                                   costs_of(*search, align.x_dropoff), memory_of(search),
-                                   /*with_script=*/true);
+  const GreedyCosts costs = costs_of(*search, align.x_dropoff);
+  Alignment found = align_greedily(sequences, align.q_start, align.s_start, {costs, costs},
+                                   memory_of(search), /*with_script=*/true);
   align.score = found.score;
   align.query_start = found.query_start;
   align.query_stop = found.query_start + found.query_length - 1;

@@ -31,6 +31,7 @@
 #include "runtime/threads/workers.h"
 #include "search_api/mask_locations.h"
 #include "search_core/engine/residue_codes.h"
+#include "search_core/stats/parameters.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 
@@ -234,12 +235,16 @@ void set_effective_lengths(QuorlSearchBlk* search) {
   search->db_length_eff = db_length(search->length_adjustment);
 }
 
-// X-drops are raw scores here.
 void set_extension(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   QUORL_ParameterBlk& parameters = search->parameters;
-  const auto raw = [](double xdrop) {
-    constexpr double kLargest = 1000000;  // no alignment loses that much
-    return int32_t(std::clamp(xdrop, 0.0, kLargest));
+  // X-drops are given as points of score where a match counts 1. Those are worth two bits at most;
+  // the rest keeps them from falling below the score that was given.
+  constexpr double kXdropUnit = 2.04;
+  constexpr double kLowest = 0.01;  // in place of that of scores that have none
+  const double lambda =
+      std::max(QuorlKarlinBlkStandardCalcEx(*search->score_block).Lambda, kLowest);
+  const auto raw = [lambda](double xdrop) {
+    return gapped_xdrop_score(kXdropUnit * xdrop, lambda);
   };
   parameters.gap_x_dropoff = raw(options.gapped_xdrop);
   parameters.gap_x_dropoff_final = std::max(raw(options.final_xdrop), parameters.gap_x_dropoff);

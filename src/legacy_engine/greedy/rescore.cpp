@@ -204,9 +204,7 @@ bool QgreedyReevaluateWithAmbiguities(QuorlSearchBlk* search) {
   }
   if (!search->results_callback) return true;
   // Nothing will align and limit the HSPs later.
-  if (greedy.dynamic_programming && greedy.traceback_mode == kGreedyTraceback) {
-    trace_back_hits(search);
-  }
+  if (greedy.dynamic_programming) trace_back_hits(search);
   const int32_t most = search->parameters.hsp_num_max;
   if (most > 0) limit_hits(search->hit_list.get(), most);
   return true;

@@ -1,5 +1,6 @@
 #include "legacy_engine/rescore/subject_realigner.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "legacy_engine/extend/gapped_extension.h"
@@ -111,20 +112,19 @@ int32_t SubjectRealigner::extend_sw_alignment(const QuorlCompo_Window& window,
                                               QuorlCompo_AdjustRule rule,
                                               const QuorlCompo_GapCosts& gap_costs,
                                               QuorlCompo_Alignment* alignment) {
-  constexpr int kMaxTries = 3;
   const int32_t query_start = start.query_position;
   const int32_t subject_start = start.subject_position;
   align_.x_dropoff = gap_costs.x_dropoff;
   XDropExtent extent;
-  // A path that dips deeper than the drop-off allows needs a larger one.
-  for (int i = 0; i < kMaxTries; ++i) {
+  // A path that dips deeper than the drop-off allows needs a larger one. None loses all it scores.
+  for (;;) {
     align_.operations.clear();
     extent = SEMI_G_ALIGN(
         window.query->residues.data + query_start - 1, window.subject.data + subject_start - 1,
         end.query_position - query_start + 1, end.subject_position - subject_start + 1,
         &align_.operations, &align_, query_start - 1, false);
-    if (extent.score >= end.score) break;
-    align_.x_dropoff *= 2;
+    if (extent.score >= end.score || align_.x_dropoff >= end.score) break;
+    align_.x_dropoff = std::max(2 * align_.x_dropoff, 1);
   }
   align_.score = extent.score;
   align_.query_start = query_start;

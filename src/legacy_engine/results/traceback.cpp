@@ -4,6 +4,7 @@
 #include <atomic>
 #include <iterator>
 #include <limits>
+#include <optional>
 
 #include "legacy_engine/core/score_set.h"
 #include "legacy_engine/core/search_block.h"
@@ -11,6 +12,7 @@
 #include "legacy_engine/extend/gapped_extension.h"
 #include "legacy_engine/extend/hsps_by_place.h"
 #include "legacy_engine/extend/linking.h"
+#include "legacy_engine/extend/longer_gaps.h"
 #include "legacy_engine/extend/reaping.h"
 #include "legacy_engine/extend/subject_scoring.h"
 #include "legacy_engine/greedy/extension.h"
@@ -220,7 +222,7 @@ class SubjectTraceback {
   }
 
   void align_hits() {
-    prepare_gap_align(&search_, search_.parameters.gap_x_dropoff_final);
+    prepare_gap_align(&search_, first_xdrop());
     HspsByPlace earlier(hits_->hsp_array);
     for (size_t i = 0; i < hits_->hsp_array.size(); ++i) {
       QUORL_HSP*& hsp = hits_->hsp_array[i];
@@ -232,6 +234,40 @@ class SubjectTraceback {
       }
     }
     HspArrayPurge(&hits_->hsp_array);
+    if (first_xdrop() < search_.parameters.gap_x_dropoff_final) extend_further();
+  }
+
+  // Those of nucleotides are extended twice: see longer_gaps.h.
+  int32_t first_xdrop() const {
+    const QUORL_ParameterBlk& parameters = search_.parameters;
+    if (search_.program != kLegacyQuorln) return parameters.gap_x_dropoff_final;
+    return std::max(parameters.gap_x_dropoff, parameters.gap_x_dropoff_final / 2);
+  }
+
+  void extend_further() {
+    search_.gap_align->x_dropoff = search_.parameters.gap_x_dropoff_final;
+    std::vector<QUORL_HSP**> hsps;
+    for (QUORL_HSP*& hsp : hits_->hsp_array) {
+      // Weak ones could only run into better ones.
+      if (hsp->score > first_xdrop()) hsps.push_back(&hsp);
+    }
+    const auto parts = follow_longer_gaps(std::move(hsps),
+                                          [this](const QUORL_HSP& hsp) { return longer_hsp(hsp); });
+    for (QUORL_HSP** hsp : parts) hits_->drop(*hsp);
+    HspArrayPurge(&hits_->hsp_array);
+  }
+
+  std::optional<QUORL_HSP> longer_hsp(const QUORL_HSP& hsp) {
+    const int32_t query_length = search_.contexts[hsp.context].query->source_length;
+    const bool has_start = hsp.query.offset == 0 || hsp.subject.offset == 0;
+    const bool has_end = hsp.query.end == query_length || hsp.subject.end == subject_.length();
+    if (has_start && has_end) return std::nullopt;
+    QUORL_HSP longer;
+    longer.context = hsp.context;
+    longer.query = hsp.query;
+    longer.subject = hsp.subject;
+    if (!align(&longer) || !passes(&longer)) return std::nullopt;
+    return longer;
   }
 
   bool is_covered(const QUORL_HSP& hsp, const HspsByPlace& earlier) const {
@@ -276,6 +312,7 @@ class SubjectTraceback {
     hsp->score = align.score;
     const uint8_t* subject = align.subject + align.subject_start;
     hsp->query.set_extent(align.query_start, align.query_stop + 1);
+    hsp->subject.gapped_start += stretch.shift;
     hsp->subject.set_extent(align.subject_start + stretch.shift,
                             align.subject_stop + stretch.shift + 1);
     hsp->gap_info = std::move(align.edit_block);

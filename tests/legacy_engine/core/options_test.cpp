@@ -19,7 +19,7 @@ TEST(OlderOptions, SuitEachProgram) {
     bool sum_statistics, is_gapped;
   };
   const Case cases[] = {
-      {"quorln", true, false, 11, 0, 5, 2, 20, 30, 50, 0.5, 0.05, 0, false, true},
+      {"quorln", true, false, 11, 0, 5, 2, 20, 30, 100, 0.5, 0.05, 0, false, true},
       {"quorln", true, true, 28, 0, 0, 0, 10, 20, 50, 0.5, 0.05, 0, false, true},
       {"quorlp", true, false, 3, 11, 11, 1, 7, 15, 25, 0.1, 1e-300, 0, false, true},
       {"QUORLP", false, false, 3, 11, 11, 1, 7, 15, 25, 0.5, 1e-300, 400, true, false},

@@ -14,6 +14,7 @@ namespace quorl {
 namespace {
 
 using testing::HandMadeSearch;
+using testing::Side;
 
 struct LinkedSearch : HandMadeSearch {
   explicit LinkedSearch(uint8_t kind) : HandMadeSearch(kind) {
@@ -147,30 +148,38 @@ TEST(Linking, SetsAreJoinedOverIntrons) {
   struct Case {
     uint8_t program;
     int32_t q_start, s_start;  // of the second exon; the first ends at 140 on both sides
-    int16_t context;
+    int16_t frame;             // of the second exon; the first lies in frame 1
     bool linked;
   };
-  for (const Case& c : {Case{kLegacyTquorln, 145, 440, 0, true},
-                        {kLegacyTquorln, 145, 441, 0, false},
-                        {kLegacyTquorln, 180, 150, 0, true},
-                        {kLegacyTquorln, 181, 150, 0, false},
-                        {kLegacyTquorln, 131, 200, 0, true},  // overlaps by 9
-                        {kLegacyTquorln, 130, 200, 0, false},
-                        {kLegacyQuorlx, 440, 145, 0, true},
-                        {kLegacyQuorlx, 145, 440, 0, false},
-                        {kLegacyQuorlx, 440, 145, 1, false}}) {  // another frame
+  for (const Case& c : {Case{kLegacyTquorln, 145, 440, 1, true},
+                        {kLegacyTquorln, 145, 441, 1, false},
+                        {kLegacyTquorln, 180, 150, 1, true},
+                        {kLegacyTquorln, 181, 150, 1, false},
+                        {kLegacyTquorln, 131, 200, 1, true},  // overlaps by 9
+                        {kLegacyTquorln, 130, 200, 1, false},
+                        {kLegacyTquorln, 145, 440, 3, true},
+                        {kLegacyTquorln, 145, 440, -1, false},
+                        {kLegacyQuorlx, 440, 145, 1, true},
+                        {kLegacyQuorlx, 145, 440, 1, false},
+                        {kLegacyQuorlx, 440, 145, 2, true},
+                        {kLegacyQuorlx, 440, 145, -1, false}}) {
     LinkedSearch search(c.program);
     search.parameters.longest_intron = 300;
-    const int16_t frame = c.program == kLegacyTquorln;
-    search.add(60, {100, 140}, {100, 140, frame});
-    search.add(50, {c.q_start, c.q_start + 40}, {c.s_start, c.s_start + 40, frame}, c.context);
+    const auto add = [&](int32_t score, Side query, Side subject, int16_t frame) {
+      const bool genomic_query = c.program == kLegacyQuorlx;
+      (genomic_query ? query : subject).frame = frame;
+      const int context = !genomic_query ? 0 : frame > 0 ? frame - 1 : 2 - frame;
+      search.add(score, query, subject, static_cast<int16_t>(context));
+    };
+    add(60, {100, 140}, {100, 140}, 1);
+    add(50, {c.q_start, c.q_start + 40}, {c.s_start, c.s_start + 40}, c.frame);
     QuorlLinkHsps(&search);
     const int32_t size = c.linked ? 2 : 1;
     const double sum = search.norm_score(60) + (c.linked ? search.norm_score(50) : 0);
     const double evalue = c.linked ? QuorlUnevenGapSumE(50, 310, 2, sum, 970, 2990, 100000000, 0.25)
                                    : 1e11 * std::exp(-sum) / 0.5;
     const QUORL_HSP& best = *search.hsps()[0];
-    EXPECT_EQ(best.num, size) << c.q_start << " " << c.s_start;
+    EXPECT_EQ(best.num, size) << c.q_start << " " << c.s_start << " " << c.frame;
     EXPECT_EQ(search.hsps()[1]->num, size);
     EXPECT_EQ(best.start_of_chain, c.linked);
     EXPECT_NEAR(best.evalue / evalue, 1, 1e-9);
