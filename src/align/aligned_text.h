@@ -11,7 +11,7 @@
 namespace quorl {
 
 // The scores of letter pairs, indexed by two characters.
-using LetterScores = std::array<std::array<int32_t, 128>, 128>;
+using DisplayMatrix = std::array<std::array<int32_t, 128>, 128>;
 
 // Have the rows' sequences residues for so many columns? Damaged alignments can have far more than
 // there is memory for. A sequence that can't be had counts for a million.

@@ -55,8 +55,8 @@ bool stringhasnochar(std::string_view text, int32_t from, int32_t to) {
   return std::ranges::none_of(part_of(text, from, to), is_letter);
 }
 
-PatternPlace compare_string(std::string_view text, std::string_view pattern) {
-  PatternPlace best;
+TextMatch compare_string(std::string_view text, std::string_view pattern) {
+  TextMatch best;
   size_t most = 0;  // characters compared there
   for (size_t i = 0; i < text.size() && !pattern.empty(); ++i) {
     const size_t count = std::min(text.size() - i, pattern.size());

@@ -28,11 +28,11 @@ bool stringhasnochar(std::string_view text, int32_t from = 0, int32_t to = -1);
 
 // Where a text is most like a pattern. Of equal places the one with more of the pattern wins, then
 // the first one.
-struct PatternPlace {
+struct TextMatch {
   int32_t offset = -1;  // -1 for none
   int32_t percent = 0;  // equal characters
 };
-PatternPlace compare_string(std::string_view text, std::string_view pattern);
+TextMatch compare_string(std::string_view text, std::string_view pattern);
 
 // Small letters of bases become their partners; others stay.
 std::string complement_string(std::string letters);

@@ -29,7 +29,7 @@ template <const auto& list, auto PssmNumbers::*vector>
 class LongList final : public Like<list> {
  public:
   bool read(void* field, AsnIo* in, AsnType* type) const override {
-    auto* numbers = option_of<PssmNumbers>(in, kMatrixOptions, kNumbers);
+    auto* numbers = option_of<PssmNumbers>(in, kMatrixOptions, kPssmNumbers);
     return numbers ? AsnReadNumbers(in, type, &(numbers->*vector)) : list.read(field, in, type);
   }
 };
@@ -66,9 +66,9 @@ RECORD(PssmParameters, "PssmParameters", NUMBER(pseudocount), FIELD(rpsdbparams)
 RECORD(PssmWithParameters, "PssmWithParameters", FIELD(pssm), FIELD(params))
 
 PssmWithParameters* read_matrix_record(AsnIo* in, PssmNumbers* numbers) {
-  AsnIoOptionNew(in, kMatrixOptions, kNumbers, {numbers}, nullptr);
+  AsnIoOptionNew(in, kMatrixOptions, kPssmNumbers, {numbers}, nullptr);
   PssmWithParameters* record = PssmWithParametersAsnRead(in, nullptr);
-  AsnIoOptionFree(in, kMatrixOptions, kNumbers);
+  AsnIoOptionFree(in, kMatrixOptions, kPssmNumbers);
   return record;
 }
 

@@ -30,7 +30,7 @@ TEST(TypedLetters, TellTheirGaps) {
 
 TEST(Patterns, StandWhereMostOfThemIsEqual) {
   const auto place = [](const char* text, const char* pattern) {
-    const PatternPlace place = compare_string(text, pattern);
+    const TextMatch place = compare_string(text, pattern);
     return std::pair(place.offset, place.percent);
   };
   EXPECT_EQ(place("xxACGT", "ACG"), std::pair(2, 100));

@@ -45,7 +45,7 @@ TEST(Messages, EachKindChoosesQuestionSeverityAndBeep) {
   } cases[] = {
       {kKeyYesNo, "5,1 demo:7 hits"},
       {kMessageOk, "1,1 demo:7 hits"},
-      {kMessageError, "beep 1,3 demo:7 hits"},
+      {kMessageAlert, "beep 1,3 demo:7 hits"},
       {kMessageNotice, "0,1 demo:7 hits"},
       {kMessageErrorNotice, "beep 0,3 demo:7 hits"},
       {12, "1,1 demo:7 hits"},
@@ -69,7 +69,7 @@ TEST(Messages, TheConsoleNamesTheProgram) {
 
 TEST(Messages, AFatalOneEndsTheProgram) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(Qel_Message(kMessageFatal, "%s", ""), testing::ExitedWithCode(1), "");
+  EXPECT_EXIT(Qel_Message(kMessageAbort, "%s", ""), testing::ExitedWithCode(1), "");
 }
 
 std::string drawn(Monitor* monitor, int32_t value) {

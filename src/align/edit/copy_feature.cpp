@@ -162,11 +162,11 @@ SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const
   if (!own || !target || !align) return nullptr;
   const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(source ? source : own));
   if (!sequence) {
-    Qel_Message(kMessageError, "Fail to get the source Bioseq");
+    Qel_Message(kMessageAlert, "Fail to get the source Bioseq");
     return nullptr;
   }
   if (!BioseqMatch(sequence.get(), own)) {
-    Qel_Message(kMessageError, "Source Bioseq does not match the Seq-id of the Source Seq-feat");
+    Qel_Message(kMessageAlert, "Source Bioseq does not match the Seq-id of the Source Seq-feat");
     return nullptr;
   }
   int32_t protein_length;

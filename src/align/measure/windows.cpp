@@ -242,13 +242,13 @@ WindowScores SeqAlignWindowScore(const SeqAlign* align, Bioseq* query, Bioseq* s
   if (given.matrix) return SeqAlignWindowScoreFN(align, query, subject, given);
   if (const char* text = lack_of_matrix(*query, *subject)) return refuse(SEV_WARNING, text);
   WindowScoring scoring = given;
-  const LetterScores matrix = DNAScoringMatrix(given.mismatch, given.match);
+  const DisplayMatrix matrix = DNAScoringMatrix(given.mismatch, given.match);
   scoring.matrix = &matrix;
   return SeqAlignWindowScoreFN(align, query, subject, scoring);
 }
 
-LetterScores DNAScoringMatrix(int32_t mismatch, int32_t match) {
-  LetterScores matrix;
+DisplayMatrix DNAScoringMatrix(int32_t mismatch, int32_t match) {
+  DisplayMatrix matrix;
   for (auto& row : matrix) row.fill(mismatch);
   for (const char a : std::string_view("ACGTMRWSYKVHDBN")) {
     for (const char b : std::string_view("ACGTMRWSYKVHDBN")) {

@@ -29,7 +29,7 @@ WindowStats SeqAlignWindowStats(const SeqAlign* align, Bioseq* first, Bioseq* se
 // gap_extend, but nothing at the end of a window.
 struct WindowScoring {
   int32_t window, start = 0, step = 1;
-  const LetterScores* matrix = nullptr;
+  const DisplayMatrix* matrix = nullptr;
   int32_t match = 1, mismatch = -3;  // make a matrix for nucleotides that come without one
   int32_t gap_open = 0, gap_extend = 0;
 };
@@ -47,6 +47,6 @@ WindowScores SeqAlignWindowScoreFN(const SeqAlign* align, Bioseq* query, Bioseq*
                                    const WindowScoring& scoring);
 
 // For nucleotides: codes for several bases score the mean over these.
-LetterScores DNAScoringMatrix(int32_t mismatch, int32_t match);
+DisplayMatrix DNAScoringMatrix(int32_t mismatch, int32_t match);
 
 }  // namespace quorl

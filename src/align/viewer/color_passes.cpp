@@ -43,7 +43,7 @@ class RowMarker {
 }  // namespace
 
 void mark_letters(const OvrDisplayList& display, const OvrColorSchema& scheme, const ValNode* masks,
-                  const LetterScores* matrix, OVR_ColorGlobal* colors) {
+                  const DisplayMatrix* matrix, OVR_ColorGlobal* colors) {
   for (size_t row = 0; row < display.rows.size(); ++row) {  // the cells of a row in one piece
     const Span range = ZENTIK_GetBspRangeinPGPList(display.rows[row].paragraphs);
     if (range.empty()) continue;
@@ -135,7 +135,7 @@ void OVR_LayoutMaskRegions(const OvrDisplayList& display, size_t row, const ValN
 }
 
 void OVR_LayoutISOColors(const OvrDisplayList& display, size_t reference, bool both,
-                         const LetterScores* matrix, const OvrColorSchema& scheme,
+                         const DisplayMatrix* matrix, const OvrColorSchema& scheme,
                          OVR_ColorGlobal* colors) {
   if (reference >= display.rows.size()) return;
   const auto& paragraphs = display.rows[reference].paragraphs;
@@ -167,7 +167,7 @@ void OVR_LayoutISOColors(const OvrDisplayList& display, size_t reference, bool b
 }
 
 std::string OVR_GetQUORLCompLine_1(const std::string& first, const std::string& other,
-                                   const LetterScores* matrix, bool is_protein) {
+                                   const DisplayMatrix* matrix, bool is_protein) {
   std::string signs(std::min(first.size(), other.size()), ' ');
   const auto is_lower = [](char letter) { return letter >= 'a' && letter <= 'z'; };
   for (size_t i = 0; i < signs.size(); ++i) {

@@ -13,7 +13,7 @@ namespace quorl {
 // Applies the layouts of a scheme to a pair: its letters must be read. Each mask holds a location
 // of the first row; null for none.
 void mark_letters(const OvrDisplayList& display, const OvrColorSchema& scheme, const ValNode* masks,
-                  const LetterScores* matrix, OVR_ColorGlobal* colors);
+                  const DisplayMatrix* matrix, OVR_ColorGlobal* colors);
 
 // All residues: with kStandardColors in `layout` each kind takes a color of its own, else they take
 // the colors of the two styles.
@@ -32,13 +32,13 @@ void OVR_LayoutMaskRegions(const OvrDisplayList& display, size_t row, const ValN
 // Each row against the one of that number, from 0, which gets the colors of its columns with
 // `both`.
 void OVR_LayoutISOColors(const OvrDisplayList& display, size_t reference, bool both,
-                         const LetterScores* matrix, const OvrColorSchema& scheme,
+                         const DisplayMatrix* matrix, const OvrColorSchema& scheme,
                          OVR_ColorGlobal* colors);
 
 // What stands between a row and the first one: the first row's letter for equal ones, "+" for a
 // positive score, else a blank. Without a matrix "|" for equal ones. Two lower-case letters of a
 // protein never match.
 std::string OVR_GetQUORLCompLine_1(const std::string& first, const std::string& other,
-                                   const LetterScores* matrix, bool is_protein);
+                                   const DisplayMatrix* matrix, bool is_protein);
 
 }  // namespace quorl

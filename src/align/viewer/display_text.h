@@ -35,7 +35,7 @@ enum DisplayFlag : uint32_t {
 
 struct DisplayText {
   uint32_t flags = 0;  // DisplayFlag
-  const LetterScores* matrix = nullptr;
+  const DisplayMatrix* matrix = nullptr;
   OVR_ColorGlobal* colors = nullptr;  // null: letters have no styles
   // Part of a longer display that is shown page by page, from 1; 0 for none.
   int32_t page = 0, line_width = 0, kx_number = 0;

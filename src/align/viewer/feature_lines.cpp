@@ -204,7 +204,7 @@ void OVR_WWW_get_CDS_plus(const SeqFeat* region, const std::vector<Span>& interv
 uint16_t ZENTIK_CreateOneFeatureIndex(uint16_t entity, const void* record, bool flip) {
   if (SeqMgrFeaturesAreIndexed(entity)) return entity;
   const uint16_t indexed = SeqMgrIndexFeaturesEx(record ? 0 : entity, record, flip, nullptr);
-  if (!indexed) Qel_Message(kMessageError, "SeqMgrIndexFeaturesEx failed.");
+  if (!indexed) Qel_Message(kMessageAlert, "SeqMgrIndexFeaturesEx failed.");
   return indexed;
 }
 

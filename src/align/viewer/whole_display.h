@@ -20,7 +20,7 @@ struct DefaultDisplay {
   uint32_t flags = 0;  // DisplayFlag
   int32_t line_width = 70;
   OvrDispStyles styles = OVR_InitDefSAPdispStyles;
-  const LetterScores* matrix = nullptr;
+  const DisplayMatrix* matrix = nullptr;
   int32_t kx_number = 0;  // for links between pages
 };
 // Prints columns that begin at a multiple of ten; less than all of them are a page. False when the

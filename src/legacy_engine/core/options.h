@@ -41,10 +41,10 @@ struct QUORL_OptionsBlk {
   double ungapped_xdrop;
   int16_t thread_count;
 
-  char* matrix_name;  // owned
-  bool linking_option;
+  char* matrix_name;    // owned
+  bool linking_option;  // HSPs are linked by the second cutoff, over large gaps only
   bool use_sum_statistics;
-  bool param_flag_c;
+  bool param_flag_c;       // HSPs are linked over large gaps only
   bool skip_reevaluation;  // HSPs aren't scored again over ambiguous residues
   int16_t word_length;
   int16_t mismatch_score;  // negative
@@ -75,15 +75,15 @@ struct QUORL_OptionsBlk {
   int32_t max_rounds;
   int32_t pseudocount;  // 0: found by entropy
 
-  char* program;  // owned
-  int32_t param_value_d;
-  int32_t cull_keep;   // best hits kept for each stretch of the query
-  int32_t cull_block;  // length of such a stretch; greedy: positions kept for each word
+  char* program;          // owned
+  int32_t param_value_d;  // kept for callers; no search reads it, nor compo_flag
+  int32_t cull_keep;      // best hits kept for each stretch of the query
+  int32_t cull_block;     // length of such a stretch; greedy: positions kept for each word
   bool cull;
   bool pattern_search;
-  char* kx_file;        // owned
-  ValNode* kx_numbers;  // a list of numbers
-  bool param_flag_e;
+  char* kx_file;             // owned
+  ValNode* kx_numbers;       // a list of numbers
+  bool param_flag_e;         // profiles take a subject's best alignment whatever its e-value
   int32_t oid_from, oid_to;  // 0 as end: the last
   void* wizard_buffer;
   uint8_t strands;               // 1 top, 2 bottom, 3 both

@@ -22,7 +22,7 @@ void RegionCulling::QuorlInsertWholeHeap(size_t heap, int32_t cut_position) {
 }
 
 bool RegionCulling::QuorlInsertList2Heap(QUORLResultHitlist* subject,
-                                         const std::vector<QueryStretch>& stretches) {
+                                         const std::vector<CoveredStretch>& stretches) {
   bool displaced = false;
   for (size_t i = 0; i < stretches.size(); ++i) {
     const auto [from, to] = stretches[i];

@@ -12,7 +12,7 @@ namespace quorl {
 struct QUORLResultHitlist;
 
 // Letters of the query's plus strand that an HSP covers; both inclusive.
-struct QueryStretch {
+struct CoveredStretch {
   int32_t from, to;
 };
 
@@ -25,7 +25,7 @@ class RegionCulling {
   // `num_references`, as it does for the subjects that lose some. `stretches` are those of its HSPs
   // in order. True when another subject has lost its last place.
   bool QuorlInsertList2Heap(QUORLResultHitlist* subject,
-                            const std::vector<QueryStretch>& stretches);
+                            const std::vector<CoveredStretch>& stretches);
 
  private:
   struct Place {

@@ -95,9 +95,9 @@ OwnedResult take_subject(QuorlSearchBlk* search) {
 namespace {
 
 // The letters of the query that the HSPs cover, by their places on the plus strand.
-std::vector<QueryStretch> covered_stretches(const QuorlSearchBlk& search,
-                                            const QUORLResultHitlist& subject) {
-  std::vector<QueryStretch> stretches;
+std::vector<CoveredStretch> covered_stretches(const QuorlSearchBlk& search,
+                                              const QUORLResultHitlist& subject) {
+  std::vector<CoveredStretch> stretches;
   for (const QUORLResultHsp& hsp : subject.hsp_array) {
     int32_t from = hsp.query_offset;
     if (hsp.query_frame < 0) {
@@ -118,7 +118,7 @@ void QuorlPurgeResultList(std::vector<OwnedResult>* subjects) {
 // False when the subject has no HSP among the best anywhere. Subjects that it displaces go, and
 // others take their places.
 bool survives_culling(QUORLResultsStruct* results, QUORLResultHitlist* subject,
-                      const std::vector<QueryStretch>& stretches) {
+                      const std::vector<CoveredStretch>& stretches) {
   if (results->culling->QuorlInsertList2Heap(subject, stretches)) {
     QuorlPurgeResultList(&results->results);
     QuorlPurgeResultList(&results->waiting);
@@ -144,7 +144,7 @@ void QuorlSaveCurrentHitlist(QuorlSearchBlk* search) {
   }
 
   OwnedResult subject = take_subject(search);
-  std::vector<QueryStretch> stretches;
+  std::vector<CoveredStretch> stretches;
   if (results->culling) stretches = covered_stretches(*search, *subject);
   std::lock_guard lock(search->thread_info->results_lock);
   if (!results->culling || survives_culling(results, subject.get(), stretches)) {

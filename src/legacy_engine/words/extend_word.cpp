@@ -13,7 +13,7 @@ std::unique_ptr<QuorlExtendWord> new_diagonals(int32_t query_length, int32_t win
   QuorlInitialWordParameters parameters = {};
   parameters.options = &options;
   QuorlExtendWord* made;
-  QuorlExtendWordNew(std::max(query_length, kFewestLetters), &parameters, &made);
+  QuorlExtendWordNew(std::max(query_length, kFewestTableLetters), &parameters, &made);
   std::unique_ptr<QuorlExtendWord> diagonals(made);
   made->diag_table->hsp_ends.resize(made->diag_table->length);
   return diagonals;

@@ -13,21 +13,21 @@ class MatchTest {
   QUORL_AVX512_INLINE MatchTest(const MatchRules& rules, MatchHits* hits)
       : rules_(rules), may_be_good_(rules.scores, rules.needed), hits_(*hits) {}
 
-  QUORL_AVX512_INLINE void operator()(const FoundWords& words, size_t first, size_t end,
+  QUORL_AVX512_INLINE void operator()(const SharedWords& words, size_t first, size_t end,
                                       size_t places) const {
-    MatchHit* out = hits_.room(places + kLanes);
+    MatchHit* out = hits_.room(places + kWordLanes);
     for (size_t i = first; i < end; ++i) out = test(words[i], out);
     hits_.set_end(out);
   }
 
  private:
   // MatchRules::has_hit for eight places at a time.
-  QUORL_AVX512_INLINE MatchHit* test(const FoundWord& word, MatchHit* out) const {
+  QUORL_AVX512_INLINE MatchHit* test(const SharedWord& word, MatchHit* out) const {
     const int32_t q = word.offset;
     const uint8_t* const begins_hit = rules_.begins_hit + q;
     const __m512i unknown =
         all(word.ambiguous | MatchRules::kAllBefore << std::min(q, MatchRules::kFlank));
-    for (size_t i = 0; i < word.places.size(); i += kLanes) {
+    for (size_t i = 0; i < word.places.size(); i += kWordLanes) {
       const __m512i eight = word.eight(i);
       const __m512i s = offsets_of(eight);
       const __m512i before = _mm512_and_si512(s, all(2));

@@ -16,7 +16,7 @@ enum : int16_t {
   kExtraDescriptors = 2,  // list nodes that point to descriptors
   kExtraFeatures = 3,     // list nodes that point to features
   kMoreFeatures = 4,      // the same, for the feature table that is being written
-  kNumbers = 5,           // PssmNumbers that take the place of lists
+  kPssmNumbers = 5,       // PssmNumbers that take the place of lists
 };
 
 struct SequenceSelection {

@@ -13,7 +13,7 @@
 namespace quorl {
 
 struct Unit {
-  const char* tree_name;
+  const char* tree_name;                    // its key among all trees; there is no such file
   std::span<const std::string_view> texts;  // of the modules
   std::span<bool (*const)()> needs = {};    // loaders of the units whose types it imports
   void (*register_types)() = nullptr;       // tells the object manager about its records

@@ -197,23 +197,7 @@ bool IsSkippableDbtag(const Dbtag* tag) {
 }
 
 const TextSeqId* text_id(const SeqId* id) {
-  switch (id ? id->choice : 0) {
-    case SEQID_MARDECK:
-    case SEQID_EMBL:
-    case SEQID_PIR:
-    case SEQID_SWISSPROT:
-    case SEQID_OTHER:
-    case SEQID_DDBJ:
-    case SEQID_PRF:
-    case SEQID_TPV:
-    case SEQID_TPE:
-    case SEQID_TPD:
-    case SEQID_HARNIX:
-    case SEQID_NAMED_ANNOT_TRACK:
-      return record_of<TextSeqId>(id);
-    default:
-      return nullptr;
-  }
+  return id && is_text_seqid(id->choice) ? record_of<TextSeqId>(id) : nullptr;
 }
 
 }  // namespace quorl

@@ -70,7 +70,7 @@ int32_t next_free(int32_t number, IsTaken is_taken) {
 SeqId* MakeNewProteinId(const SeqLoc* location, const SeqId* nucleotide) {
   const SeqId* located = location ? SeqLocId(location) : nullptr;
   if (!nucleotide && !located) {
-    Qel_Message(kMessageError, "No input id available");
+    Qel_Message(kMessageAlert, "No input id available");
     return nullptr;
   }
   int32_t number = 1;

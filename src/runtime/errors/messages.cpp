@@ -103,12 +103,12 @@ int Qel_Message(int kind, const char* format, ...) {
     key = kind == kMessageNotice || kind == kMessageErrorNotice ? kKeyNone : kKeyReturn;
   }
   int severity = SEV_INFO;
-  if (kind == kMessageError || kind == kMessageErrorNotice) severity = SEV_ERROR;
-  if (kind == kMessageFatal) severity = SEV_MAX;
+  if (kind == kMessageAlert || kind == kMessageErrorNotice) severity = SEV_ERROR;
+  if (kind == kMessageAbort) severity = SEV_MAX;
   if (severity > SEV_INFO) Qel_Beep();
   const int answer = Qel_MsgAlertStr(
       key, severity, static_cast<const char*>(Qel_GetAppProperty("ProgramName")), text.c_str());
-  if (kind == kMessageFatal) Qel_AbnormalExit(1);
+  if (kind == kMessageAbort) Qel_AbnormalExit(1);
   return answer;
 }
 

@@ -30,8 +30,8 @@ enum MessageAnswer : int16_t {
 // The kinds of Qel_Message beside the keys.
 enum MessageKind : int16_t {
   kMessageOk = 7,            // waits for return
-  kMessageError = 8,         // beeps and waits for return
-  kMessageFatal = 9,         // beeps, waits for return and ends the program with status 1
+  kMessageAlert = 8,         // beeps and waits for return
+  kMessageAbort = 9,         // beeps, waits for return and ends the program with status 1
   kMessageNotice = 10,       // asks nothing
   kMessageErrorNotice = 11,  // beeps and asks nothing
 };

@@ -1,16 +1,15 @@
 // Scores of letter pairs, as displays mark them: a pair with a positive score is a "+".
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <span>
 
+#include "align/aligned_text.h"
+
 namespace quorl {
 
-// Indexed by two characters; pairs that are no amino acids have -1000.
-using DisplayMatrix = std::array<std::array<int32_t, 128>, 128>;
-
-// BLOSUM62 with the rows of B, Z and X as they were published.
+// BLOSUM62 with the rows of B, Z and X as they were published. Here and below, pairs that are no
+// amino acids have -1000.
 const DisplayMatrix& load_default_matrix();
 // A built-in matrix as searches use it; null for a name that is not built in.
 const DisplayMatrix* display_matrix(const char* name);

@@ -58,13 +58,13 @@ constexpr Column kColumns[] = {
     {"Query id", [](auto& text, auto& line, auto&) { text += line.query.value; }},
     {"Subject id", [](auto& text, auto& line, auto&) { text += line.subject.value; }},
     {"% identity", identity},
-    {"alignment length", number<&HitExtent::length>},
+    {"alignment length", number<&HitColumns::length>},
     {"mismatches", mismatches},
-    {"gap openings", number<&HitExtent::gap_openings>},
-    {"q. start", number<&HitExtent::query_start>},
-    {"q. end", number<&HitExtent::query_end>},
-    {"s. start", number<&HitExtent::subject_start>},
-    {"s. end", number<&HitExtent::subject_end>},
+    {"gap openings", number<&HitColumns::gap_openings>},
+    {"q. start", number<&HitColumns::query_start>},
+    {"q. end", number<&HitColumns::query_end>},
+    {"s. start", number<&HitColumns::subject_start>},
+    {"s. end", number<&HitColumns::subject_end>},
     {"e-value", [](auto& text, auto&, auto& scores) { text += scores.evalue; }},
     {"bit score", [](auto& text, auto&, auto& scores) { text += scores.bit_score; }},
     {"query seq.", [](auto& text, auto& line, auto&) { text += line.rows.query; }},
@@ -108,18 +108,18 @@ int32_t count_gap_openings(const SeqAlign& hit) {
 }
 
 // Counts and positions; nothing when a sequence can't be had.
-std::optional<HitExtent> counted(const SeqAlign& hit, ReportedSequences& sequences) {
+std::optional<HitColumns> counted(const SeqAlign& hit, ReportedSequences& sequences) {
   const auto pair = aligned_letters(&hit, sequences);
   if (!pair) return std::nullopt;
   const TxAlignSum sum = count_columns(*pair, nullptr);
-  HitExtent extent{.length = sum.len,
-                   .identities = sum.identical,
-                   .gaps = sum.gaps,
-                   .gap_openings = count_gap_openings(hit),
-                   .query_start = pair->master.from + 1,
-                   .query_end = pair->master.to + 1,
-                   .subject_start = pair->target.from + 1,
-                   .subject_end = pair->target.to + 1};
+  HitColumns extent{.length = sum.len,
+                    .identities = sum.identical,
+                    .gaps = sum.gaps,
+                    .gap_openings = count_gap_openings(hit),
+                    .query_start = pair->master.from + 1,
+                    .query_end = pair->master.to + 1,
+                    .subject_start = pair->target.from + 1,
+                    .subject_end = pair->target.to + 1};
   if (pair->master.reversed()) std::swap(extent.query_start, extent.query_end);
   if (pair->target.reversed()) std::swap(extent.subject_start, extent.subject_end);
   return extent;
@@ -127,11 +127,11 @@ std::optional<HitExtent> counted(const SeqAlign& hit, ReportedSequences& sequenc
 
 // The parts of a discontinuous hit together. As in its pairwise report, what the query has between
 // them is a gap.
-std::optional<HitExtent> counted_whole(const SeqAlign& hit, ReportedSequences& sequences) {
+std::optional<HitColumns> counted_whole(const SeqAlign& hit, ReportedSequences& sequences) {
   if (hit.segtype != SEGS_DISC) return counted(hit, sequences);
-  std::optional<HitExtent> whole;
+  std::optional<HitColumns> whole;
   for (const SeqAlign& part : each(static_cast<const SeqAlign*>(hit.segs))) {
-    const std::optional<HitExtent> own = counted(part, sequences);
+    const std::optional<HitColumns> own = counted(part, sequences);
     if (!own) return std::nullopt;
     if (!whole) {
       whole = own;
@@ -150,7 +150,7 @@ std::optional<HitExtent> counted_whole(const SeqAlign& hit, ReportedSequences& s
 
 void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::string& query,
                const std::string& subject, std::FILE* file) {
-  const std::optional<HitExtent> extent = counted_whole(hit, sequences);
+  const std::optional<HitColumns> extent = counted_whole(hit, sequences);
   if (!extent) return;
   int32_t score = 0, number = 1;
   double bit_score = 0, evalue = HUGE_VAL;

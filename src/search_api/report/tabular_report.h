@@ -34,7 +34,7 @@ struct AlignedRows {
 };
 
 // Positions count from 1; those of a sequence that is read backwards go down.
-struct HitExtent {
+struct HitColumns {
   Required<int32_t> length, identities, gaps, gap_openings;
   Required<int32_t> query_start, query_end, subject_start, subject_end;
 };
@@ -42,7 +42,7 @@ struct HitExtent {
 // One hit.
 struct TabularLine {
   Required<std::string> query, subject;  // their labels
-  HitExtent extent;
+  HitColumns extent;
   Required<double> evalue, bit_score;
   AlignedRows rows = {};  // two more columns, or nothing
 };

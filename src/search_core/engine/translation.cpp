@@ -57,8 +57,8 @@ uint8_t codon_residue(const uint8_t* codon, const uint8_t* genetic_code) {
 }
 
 // Residues by packed codon; the reverse table reads the codon on the other strand.
-CodonTable GetPrivatTranslationTable(const uint8_t* genetic_code, bool reverse) {
-  CodonTable table;
+CodonResidues GetPrivatTranslationTable(const uint8_t* genetic_code, bool reverse) {
+  CodonResidues table;
   for (int codon = 0; codon < 64; ++codon) {
     int bases[3] = {codon >> 4, codon >> 2 & 3, codon & 3};
     if (reverse) {
@@ -85,8 +85,8 @@ FrameOffsets frame_offsets(int32_t length) {
 }
 
 // Translates the codons of some packed bases, in all phases.
-void translate_codons(const uint8_t* packed, int32_t length, const CodonTable& forward,
-                      const CodonTable& reverse, FrameWriters to) {
+void translate_codons(const uint8_t* packed, int32_t length, const CodonResidues& forward,
+                      const CodonResidues& reverse, FrameWriters to) {
   const int32_t codons = length - 2;
   int32_t start = 0;
 #ifdef __x86_64__
@@ -120,9 +120,9 @@ void translate_codons(const uint8_t* packed, int32_t length, const CodonTable& f
 // All six frames in one pass over the packed bases, of which each thread takes some. The codon that
 // starts at base i belongs to forward frame i % 3 and, read backwards, to reverse frame
 // (length - 3 - i) % 3.
-void translate_six_frames(const uint8_t* packed, int32_t length, const CodonTable& forward,
-                          const CodonTable& reverse, uint8_t* buffer, const FrameOffsets& offsets,
-                          int32_t thread_count = 1) {
+void translate_six_frames(const uint8_t* packed, int32_t length, const CodonResidues& forward,
+                          const CodonResidues& reverse, uint8_t* buffer,
+                          const FrameOffsets& offsets, int32_t thread_count = 1) {
   constexpr int32_t kPiece = 12 << 14;  // bases: whole bytes and codons
   for (const int64_t offset : offsets) buffer[offset] = kProtSentinel;
   const int32_t codons = length - 2;

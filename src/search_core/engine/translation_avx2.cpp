@@ -16,7 +16,7 @@ QUORL_AVX2_INLINE __m256i twice(const void* bytes) {
 }
 
 // A codon is six bits: the lower four choose from a sixteenth of the table, the others the part.
-QUORL_AVX2_INLINE __m256i residues_of(__m256i codons, const CodonTable& table) {
+QUORL_AVX2_INLINE __m256i residues_of(__m256i codons, const CodonResidues& table) {
   const __m256i odd_part = _mm256_slli_epi16(codons, 3), late_part = _mm256_slli_epi16(codons, 2);
   __m256i found[4];
   for (int i = 0; i < 4; ++i) found[i] = _mm256_shuffle_epi8(twice(&table[16 * i]), codons);
@@ -40,7 +40,7 @@ QUORL_AVX2_INLINE __m256i codons_of_phase(__m256i lanes, int phase) {
 }  // namespace
 
 QUORL_AVX2 int32_t translate_blocks_avx2(const uint8_t* packed, int32_t length,
-                                         const CodonTable& forward, const CodonTable& reverse,
+                                         const CodonResidues& forward, const CodonResidues& reverse,
                                          FrameWriters* writers) {
   // Four lanes of twelve new bases each, in either half.
   constexpr uint8_t kLaneBytes[16] = {3, 2, 1, 0, 6, 5, 4, 3, 9, 8, 7, 6, 12, 11, 10, 9};

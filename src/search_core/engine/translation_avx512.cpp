@@ -38,8 +38,8 @@ constexpr std::array<std::array<uint8_t, 64>, 3> kCodonShifts = [] {
 }  // namespace
 
 __attribute__((target("avx512f,avx512bw,avx512vbmi"))) int32_t translate_blocks_avx512(
-    const uint8_t* packed, int32_t length, const CodonTable& forward, const CodonTable& reverse,
-    FrameWriters* writers) {
+    const uint8_t* packed, int32_t length, const CodonResidues& forward,
+    const CodonResidues& reverse, FrameWriters* writers) {
   const __m512i lane_bytes = _mm512_loadu_si512(kLaneBytes.data());
   const __m512i backwards = _mm512_loadu_si512(kBackwards.data());
   const __m512i forward_residues = _mm512_loadu_si512(forward.data());

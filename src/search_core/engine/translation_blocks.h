@@ -6,7 +6,7 @@
 
 namespace quorl {
 
-using CodonTable = std::array<uint8_t, 64>;  // residues by packed codon
+using CodonResidues = std::array<uint8_t, 64>;  // residues by packed codon
 
 // Where a translation goes on. Codons are told apart by the phase of their first base.
 struct FrameWriters {
@@ -16,9 +16,9 @@ struct FrameWriters {
 
 // Translate whole blocks from the first base on and return the number of bases that they begin
 // with.
-int32_t translate_blocks_avx2(const uint8_t* packed, int32_t length, const CodonTable& forward,
-                              const CodonTable& reverse, FrameWriters* writers);
-int32_t translate_blocks_avx512(const uint8_t* packed, int32_t length, const CodonTable& forward,
-                                const CodonTable& reverse, FrameWriters* writers);
+int32_t translate_blocks_avx2(const uint8_t* packed, int32_t length, const CodonResidues& forward,
+                              const CodonResidues& reverse, FrameWriters* writers);
+int32_t translate_blocks_avx512(const uint8_t* packed, int32_t length, const CodonResidues& forward,
+                                const CodonResidues& reverse, FrameWriters* writers);
 
 }  // namespace quorl

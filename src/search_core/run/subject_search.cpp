@@ -393,7 +393,7 @@ void s_QuorlSetUpAuxStructures(const LookupTableWrap* lookup_wrap,
       aux->gapped_score = &QUORL_SmithWatermanGetGappedScore;
     }
   }
-  QuorlExtendWordNew(std::max(query_length, kFewestLetters), word_params, &aux->word_state);
+  QuorlExtendWordNew(std::max(query_length, kFewestTableLetters), word_params, &aux->word_state);
   aux->init_hits = QUORL_InitHitListNew();
   aux->offset_pairs.resize(GetOffsetArraySize(lookup_wrap));
 }

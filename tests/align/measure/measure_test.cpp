@@ -78,7 +78,7 @@ TEST_F(PairMeasures, SlideWindows) {
   EXPECT_EQ(stats.identities.min, 2);
   EXPECT_EQ(stats.gap_segments, 1);
 
-  const LetterScores matrix = DNAScoringMatrix(-3, 1);
+  const DisplayMatrix matrix = DNAScoringMatrix(-3, 1);
   EXPECT_EQ(matrix['A']['R'], -1);
   EXPECT_EQ(matrix['R']['Y'], -3);
   EXPECT_EQ(matrix['N']['A'], -2);

@@ -39,7 +39,7 @@ Owned<SeqAlign, SeqAlignFree> indexed_copy(const SeqAlign* align) {
 }
 
 bool OVR_DisplayNewQUORL(const SeqAlign* align, ReportedSequences& sequences, const ValNode* masks,
-                         const LetterScores* matrix, uint8_t view, std::string* text) {
+                         const DisplayMatrix* matrix, uint8_t view, std::string* text) {
   OvrDisplayList display;
   Owned<SeqAlign, SeqAlignFree> indexed;
   if (!lay_out_pair(*align, kLineWidth, &display)) {
@@ -70,7 +70,7 @@ bool OVR_DisplayNewQUORL(const SeqAlign* align, ReportedSequences& sequences, co
 bool OVR_DisplayQuorlPairList(const SeqAlign* aligns, const ValNode* masks, std::FILE* file,
                               bool is_na, uint32_t options, uint8_t view) {
   if (!aligns || !file) return false;
-  const LetterScores* matrix = is_na ? nullptr : &load_default_matrix();
+  const DisplayMatrix* matrix = is_na ? nullptr : &load_default_matrix();
   const bool html = is_html(view);
   ReportedSequences sequences;
   const SeqId* previous = nullptr;

@@ -84,7 +84,7 @@ int32_t follow_run(const Pair& pair, int32_t offset1, int32_t offset2, GreedySee
 template <class Pair>
 class AffineGreedyAligner {
  public:
-  AffineGreedyAligner(const Pair& pair, const GreedyCosts& costs, GreedyAffineMemory* memory)
+  AffineGreedyAligner(const Pair& pair, const PathCosts& costs, GreedyAffineMemory* memory)
       : pair_(pair), costs_(costs), memory_(*memory), rows_(memory->rows) {
     mismatch_ = costs.match + costs.mismatch;
     gap_open_ = costs.gap_open;
@@ -290,7 +290,7 @@ class AffineGreedyAligner {
   }
 
   const Pair& pair_;
-  const GreedyCosts& costs_;
+  const PathCosts& costs_;
   GreedyAffineMemory& memory_;
   std::vector<GreedyRow<GreedyOffsetCell>>& rows_;
   int32_t mismatch_, gap_open_, gap_extend_, gap_first_;  // in units

@@ -30,7 +30,7 @@ bool is_joined(const QuorlGreedyAlignMem& memory) { return memory.is_joined; }
 namespace {
 
 template <class Pair>
-GreedyPart search(const Pair& pair, const GreedyCosts& costs, bool affine, int32_t* extent1,
+GreedyPart search(const Pair& pair, const PathCosts& costs, bool affine, int32_t* extent1,
                   int32_t* extent2, QuorlGreedyAlignMem* memory, GapPrelimEditBlock* edit_block,
                   GreedySeed* seed) {
   const int32_t first_run = pair.exact_run(0, 0);
@@ -50,8 +50,8 @@ GreedyPart search(const Pair& pair, const GreedyCosts& costs, bool affine, int32
 
 // Only with an edit block an alignment may have more differences than one search.
 template <class Pair>
-GreedyHalf align(const Pair& pair, const GreedyCosts& costs, bool affine,
-                 QuorlGreedyAlignMem* memory, GapPrelimEditBlock* edit_block) {
+GreedyHalf align(const Pair& pair, const PathCosts& costs, bool affine, QuorlGreedyAlignMem* memory,
+                 GapPrelimEditBlock* edit_block) {
   GreedyHalf whole;
   GreedyPart part =
       search(pair, costs, affine, &whole.extent1, &whole.extent2, memory, edit_block, &whole.seed);
@@ -85,8 +85,8 @@ GreedyHalf QUORL_AffineGreedyAlign(const GreedyProblem& problem, QuorlGreedyAlig
   const auto gap_cost = [&](int32_t cost) {
     return factor * affordable_gap_cost(cost, match + mismatch, problem.xdrop);
   };
-  const GreedyCosts costs{factor * match, factor * mismatch, gap_cost(problem.gap_open),
-                          gap_cost(problem.gap_extend), factor * problem.xdrop};
+  const PathCosts costs{factor * match, factor * mismatch, gap_cost(problem.gap_open),
+                        gap_cost(problem.gap_extend), factor * problem.xdrop};
   const auto run = [&]<bool kReverse, bool kPacked>() {
     const SequencePair<kReverse, kPacked> pair{problem.seq1, problem.len1,      problem.seq2,
                                                problem.len2, problem.remainder, fence_hit};

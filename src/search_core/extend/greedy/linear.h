@@ -110,7 +110,7 @@ class LinearPaths {
 };
 
 template <class Pair>
-GreedyPart align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_run,
+GreedyPart align_linear(const Pair& pair, const PathCosts& costs, int32_t first_run,
                         int32_t* extent1, int32_t* extent2, GreedyLinearMemory* memory,
                         GapPrelimEditBlock* edit_block, GreedySeed* seed) {
   const int32_t max_dist = most_differences(pair.len2);

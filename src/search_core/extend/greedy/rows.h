@@ -65,7 +65,7 @@ struct GreedyRow {
 };
 
 // Costs of an extension, all positive. Half a match is lost with each gapped letter.
-struct GreedyCosts {
+struct PathCosts {
   int32_t match;
   int32_t mismatch;
   int32_t gap_open;
@@ -89,7 +89,7 @@ struct GreedyBest {
 class RowScores {
  public:
   // `rows_back` is how many rows ago a path had to be better for the drop-off to matter.
-  RowScores(std::vector<int32_t>& max_score, const GreedyCosts& costs, int32_t unit,
+  RowScores(std::vector<int32_t>& max_score, const PathCosts& costs, int32_t unit,
             int32_t difference_cost, GreedyBest start)
       : max_score_(max_score), costs_(costs), unit_(unit), best_(start) {
     const int32_t rows_back = (costs.xdrop + costs.half_match()) / difference_cost;
@@ -127,7 +127,7 @@ class RowScores {
 
  private:
   std::vector<int32_t>& max_score_;
-  const GreedyCosts& costs_;
+  const PathCosts& costs_;
   int32_t unit_;  // cost of one step from row to row
   GreedyBest best_;
 };

@@ -20,8 +20,8 @@ inline constexpr int32_t kLanes = 64;        // bytes in a vector
 inline constexpr int32_t kNumbers = 16;      // 32-bit numbers in a vector
 inline constexpr int32_t kMostLanes = 1536;  // hits that can be extended together
 inline constexpr int32_t kBlock = 16;        // letters that are scored at a time
-inline constexpr int32_t kBlocks = 7;        // of the longest extension
-static_assert(kBlock * kBlocks <= ShortRowScores::kMargin);
+inline constexpr int32_t kMostBlocks = 7;    // of the longest extension
+static_assert(kBlock * kMostBlocks <= ShortRowScores::kMargin);
 
 // What bytes can hold as the score of a pair of letters, so that a whole word fits.
 inline constexpr int32_t kHighestScore = ShortRowScores::kHighestByte;
@@ -54,7 +54,7 @@ QUORL_AVX512_INLINE Vector join(const __m128i (&parts)[4]) {
 }
 
 // A subject letter that no sequence has; it ends any extension.
-inline constexpr uint8_t kOutside = 31;
+inline constexpr uint8_t kEndLetter = 31;
 
 // One bit for each hit.
 using HitSet = std::array<uint64_t, kMostLanes / kLanes>;
@@ -85,7 +85,7 @@ struct alignas(kLanes) Lanes {
 };
 
 // Scores sixteen successive pairs of letters for each of four hits: from query position q on, where
-// `inside` says so, against subject letters that are kOutside elsewhere.
+// `inside` says so, against subject letters that are kEndLetter elsewhere.
 template <class Scores>
 class FourBlocks;
 // Such scores in 16 bits.
@@ -105,7 +105,7 @@ class alignas(kLanes) FourBlocks<LetterScores> {
       _mm_store_si128(reinterpret_cast<__m128i*>(scores_ + i), _mm512_cvtsepi32_epi8(numbers));
     }
     fits_ = _mm512_reduce_max_epi32(highest) <= kHighestScore;
-    for (size_t row = 0; row < sizeof scores_; row += 32) scores_[row + kOutside] = INT8_MIN;
+    for (size_t row = 0; row < sizeof scores_; row += 32) scores_[row + kEndLetter] = INT8_MIN;
   }
   // Whether all scores are as small as they must be here.
   bool fits() const { return fits_; }
@@ -240,7 +240,7 @@ class alignas(kLanes) ByteExtender {
 
   const Extender<Scores> extender_;
   const FourBlocks<Scores> scores_;
-  Lanes lanes_[kBlocks + 1];  // the hits, then those that go on in other lanes
+  Lanes lanes_[kMostBlocks + 1];  // the hits, then those that go on in other lanes
   // Letters of their words that the right half leaves out.
   alignas(kLanes) int8_t skipped_[kMostLanes];
   alignas(kLanes) int8_t left_letters_[kMostLanes];  // up to the best sum there
@@ -308,7 +308,7 @@ void ByteExtender<Scores, kRules>::score_block(const Lanes& lanes, int32_t first
           kLeft ? _mm512_srlv_epi32(numbers(~0xFFFF), count)
                 : _mm512_srlv_epi32(numbers(0xFFFF), _mm512_sub_epi32(numbers(kBlock), count)));
   }
-  const __m128i outside = _mm_set1_epi8(kOutside);
+  const __m128i outside = _mm_set1_epi8(kEndLetter);
   // Of four hits, so many lanes apart.
   const auto score = [&](int32_t lane, int32_t apart) QUORL_AVX512 {
     ptrdiff_t q[4];
@@ -438,7 +438,7 @@ void ByteExtender<Scores, kRules>::extend(Lanes* lanes, int32_t block) {
   const int32_t end = (count + kLanes - 1) / kLanes * kLanes;
   std::fill(lanes->q + count, lanes->q + end, lanes->q[0]);
   std::fill(lanes->s + count, lanes->s + end, lanes->s[0]);
-  Lanes* const next = block + 1 < kBlocks ? lanes + 1 : nullptr;
+  Lanes* const next = block + 1 < kMostBlocks ? lanes + 1 : nullptr;
   if (next) next->count = 0;
   const Sums floor = LaneSums<Score>::all(kLeft ? std::numeric_limits<Score>::min() : 0);
   for (int32_t first = 0; first < count; first += kLanes) {

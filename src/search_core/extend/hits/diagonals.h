@@ -146,7 +146,7 @@ struct QuorlExtendWord {
 
 // Hits of many diagonals wait together to be extended. With a table for fewer letters most others
 // would have to wait for them.
-inline constexpr int32_t kFewestLetters = 1 << 12;
+inline constexpr int32_t kFewestTableLetters = 1 << 12;
 
 // `query_length` is that of the concatenated query, or more. Returns 0.
 int16_t QuorlExtendWordNew(int32_t query_length, const QuorlInitialWordParameters* word_params,

@@ -13,7 +13,7 @@
 
 namespace quorl {
 
-inline constexpr int32_t kLanes = 8;
+inline constexpr int32_t kWordLanes = 8;
 
 QUORL_AVX512_INLINE __m512i all(uint64_t value) {
   return _mm512_set1_epi64(static_cast<int64_t>(value));
@@ -61,7 +61,7 @@ class FlankTest {
 };
 
 // A query word that the index has.
-struct FoundWord {
+struct SharedWord {
   int32_t offset;      // in the query
   uint64_t flanks;     // as in an IndexedWord
   uint64_t ambiguous;  // which bases of a flank are
@@ -72,7 +72,8 @@ struct FoundWord {
     return _mm512_loadu_si512(places.data() + first);
   }
   QUORL_AVX512_INLINE uint32_t present(size_t first) const {
-    return _bzhi_u32(0xFF, static_cast<uint32_t>(std::min<size_t>(places.size() - first, kLanes)));
+    return _bzhi_u32(0xFF,
+                     static_cast<uint32_t>(std::min<size_t>(places.size() - first, kWordLanes)));
   }
   // As IndexedWord::differences, with other bits above.
   QUORL_AVX512_INLINE __m512i differences(__m512i eight) const {
@@ -86,24 +87,24 @@ QUORL_AVX512_INLINE __m512i offsets_of(__m512i eight) {
 }
 
 // The next query words that the index has.
-class FoundWords {
+class SharedWords {
   static constexpr size_t kWords = 128;  // that are looked up together
   static constexpr int32_t kFlank = IndexedWord::kFlank;
 
  public:
   template <class T>
-  using Column = std::array<T, kWords + kLanes>;  // eight more are stored at a time
+  using Column = std::array<T, kWords + kWordLanes>;  // eight more are stored at a time
 
-  explicit FoundWords(const IndexedQuery& query) : query_(query) {}
+  explicit SharedWords(const IndexedQuery& query) : query_(query) {}
 
   // Reads the query from q on, until there are enough words. Returns where to go on.
   template <class StartsWord>
   QUORL_AVX512_INLINE int32_t read(int32_t q, const SSeqRange& range,
                                    const StartsWord& starts_word) {
-    for (count_ = 0; q < range.right && count_ < kWords; q += kLanes) {
+    for (count_ = 0; q < range.right && count_ < kWords; q += kWordLanes) {
       uint32_t used = starts_word(q);
       if (q < range.left) used &= 0xFF << (range.left - q);
-      if (range.right - q < kLanes) used = _bzhi_u32(used, range.right - q);
+      if (range.right - q < kWordLanes) used = _bzhi_u32(used, range.right - q);
       read_eight(q, static_cast<__mmask8>(used));
     }
     for (size_t i = 0; i < count_; ++i) {
@@ -125,12 +126,12 @@ class FoundWords {
         places += lists_[i].size();
         // At least eight entries are read, which mostly lie in two cache lines.
         __builtin_prefetch(lists_[i].data());
-        __builtin_prefetch(lists_[i].data() + std::max<size_t>(lists_[i].size(), kLanes) - 1);
+        __builtin_prefetch(lists_[i].data() + std::max<size_t>(lists_[i].size(), kWordLanes) - 1);
       }
       visit(*this, first, i, places);
     }
   }
-  QUORL_AVX512_INLINE FoundWord operator[](size_t i) const {
+  QUORL_AVX512_INLINE SharedWord operator[](size_t i) const {
     return {static_cast<int32_t>(offsets_[i]), flanks_[i], ambiguous_[i], lists_[i]};
   }
 
@@ -190,8 +191,8 @@ template <class StartsWord, class Visit>
 QUORL_AVX512_INLINE void visit_indexed_words_avx512(const IndexedQuery& query,
                                                     const SSeqRange& range,
                                                     const StartsWord& starts_word, Visit& visit) {
-  FoundWords words(query);
-  for (int32_t q = range.left / kLanes * kLanes; q < range.right;) {
+  SharedWords words(query);
+  for (int32_t q = range.left / kWordLanes * kWordLanes; q < range.right;) {
     q = words.read(q, range, starts_word);
     words.visit(visit);
   }

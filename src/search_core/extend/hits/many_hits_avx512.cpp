@@ -341,7 +341,7 @@ void ManyHits<Finder>::extend_waiting() {
   // What scores too much or is too long is left to the plain finder.
   const auto is_plain = [&](int32_t lane) QUORL_AVX512 {
     return reaches(highest_, lane) |
-           _mm512_cmpeq_epi8_mask(load(first_.stop + lane), bytes(kBlock * kBlocks));
+           _mm512_cmpeq_epi8_mask(load(first_.stop + lane), bytes(kBlock * kMostBlocks));
   };
   HitSet plain = {}, right = {}, good = {}, counted_later = {};
   for (int32_t lane = 0; lane < first_.count; lane += kLanes) {

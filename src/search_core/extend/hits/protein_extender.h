@@ -26,7 +26,7 @@ struct LetterScores {
     return matrix[query[position] * SQuorlScoreMatrix::kStride + letter];
   }
 };
-struct PositionScores {
+struct LongRowScores {
   ScoreRows rows;
   int32_t operator()(ptrdiff_t position, uint8_t letter) const { return rows[position][letter]; }
 };

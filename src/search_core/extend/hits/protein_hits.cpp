@@ -65,7 +65,7 @@ int16_t QuorlAaWordFinder(const WordFinderInput& input, const QuorlSequenceBlk* 
     return finder.counts;
   };
   const auto find = [&](const auto&... arguments) {
-    return table.by_position ? find_with(PositionScores{matrix}, arguments...)
+    return table.by_position ? find_with(LongRowScores{matrix}, arguments...)
                              : find_with(LetterScores{matrix.first, query->sequence}, arguments...);
   };
   WordHitCounts counts;

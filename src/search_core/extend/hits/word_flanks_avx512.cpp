@@ -23,20 +23,20 @@ class PossibleHits {
 
   // First tests up to eight places of each word: a loop over each list would end with a wrongly
   // guessed branch nearly every time.
-  QUORL_AVX512_INLINE void operator()(const FoundWords& words, size_t first, size_t end,
+  QUORL_AVX512_INLINE void operator()(const SharedWords& words, size_t first, size_t end,
                                       size_t places) {
-    const size_t room = counts.kept + places + kLanes;
+    const size_t room = counts.kept + places + kWordLanes;
     if (hits_.size() < room) hits_.resize(2 * room);
     QuorlWordHit* out = hits_.data() + counts.kept;
-    FoundWords::Column<size_t> longer;
+    SharedWords::Column<size_t> longer;
     size_t longer_count = 0;
     for (size_t i = first; i < end; ++i) {
       out = test_eight(words[i], 0, out);
       longer[longer_count] = i;
-      longer_count += words[i].places.size() > kLanes;
+      longer_count += words[i].places.size() > kWordLanes;
     }
     for (const size_t i : std::span(longer.data(), longer_count)) {
-      for (size_t from = kLanes; from < words[i].places.size(); from += kLanes) {
+      for (size_t from = kWordLanes; from < words[i].places.size(); from += kWordLanes) {
         out = test_eight(words[i], from, out);
       }
     }
@@ -47,7 +47,7 @@ class PossibleHits {
   FlankTestCounts counts;
 
  private:
-  QUORL_AVX512_INLINE QuorlWordHit* test_eight(const FoundWord& word, size_t from,
+  QUORL_AVX512_INLINE QuorlWordHit* test_eight(const SharedWord& word, size_t from,
                                                QuorlWordHit* out) const {
     const __m512i eight = word.eight(from);
     const __m512i differences = _mm512_andnot_si512(all(word.ambiguous), word.differences(eight));
@@ -75,7 +75,7 @@ QUORL_AVX512 FlankTestCounts test_flanks_avx512(const IndexedQuery& query, const
                                                 std::vector<QuorlWordHit>* hits) {
   PossibleHits possible(needs, hits);
   visit_indexed_words_avx512(
-      query, range, [&](int32_t q) { return word_starts[q / kLanes]; }, possible);
+      query, range, [&](int32_t q) { return word_starts[q / kWordLanes]; }, possible);
   return possible.counts;
 }
 
