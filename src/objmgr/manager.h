@@ -96,13 +96,12 @@ struct ObjMgr {
 // Afterwards records may have changed or gone.
 class Pause {
  public:
-  explicit Pause(ObjMgr& manager);
+  explicit Pause(const ObjMgr& manager);
   ~Pause();
   Pause(const Pause&) = delete;
   Pause& operator=(const Pause&) = delete;
 
  private:
-  ObjMgr& manager_;
   const int32_t levels_;
 };
 

@@ -136,7 +136,7 @@ Registered* ObjMgr::top_of(Registered* record) {
   return record;
 }
 
-Pause::Pause(ObjMgr& manager) : manager_(manager), levels_(manager.levels) {
+Pause::Pause(const ObjMgr& manager) : levels_(manager.levels) {
   for (int32_t i = 0; i < levels_; ++i) ObjMgrUnlock();
 }
 Pause::~Pause() {

@@ -33,8 +33,9 @@ class SubjectRealigner : public Quorl_RedoAlignOps {
 
   int32_t get_subject_range(QuorlCompo_Window* window, const QuorlCompo_Alignment& match,
                             bool may_be_near_identical) override;
-  bool realign_with_xdrop(const QuorlCompo_Window& window, const QuorlCompo_Alignment& match,
-                          QuorlCompo_AdjustRule rule, const QuorlCompo_GapCosts& gap_costs,
+  bool realign_with_xdrop(const QuorlCompo_Window& window, const AlignedArea& area,
+                          const QuorlCompo_Alignment& match, QuorlCompo_AdjustRule rule,
+                          const QuorlCompo_GapCosts& gap_costs,
                           QuorlCompo_Alignment* realigned) override;
   int32_t extend_sw_alignment(const QuorlCompo_Window& window, const LocalScore& start,
                               const LocalScore& end, QuorlCompo_AdjustRule rule,
@@ -44,6 +45,7 @@ class SubjectRealigner : public Quorl_RedoAlignOps {
   void free_traceback(void* context) override;
 
  private:
+  void align_within(const AlignedArea& area, StartPoint start);
   QuorlCompo_Alignment Kappa_NewAlignFromGapAlign(const QuorlCompo_Window& window,
                                                   QuorlCompo_AdjustRule rule);
 

@@ -378,8 +378,8 @@ __attribute__((target("avx2"))) bool FrequencyOptimizer::iterate_avx2(const Prob
                                                                       int max_iterations) {
   return iterate<4>(problem, tolerance, max_iterations);
 }
-__attribute__((target("avx512f,avx512bw,avx512vl,prefer-vector-width=512"))) bool
-FrequencyOptimizer::iterate_avx512(const Problem& problem, double tolerance, int max_iterations) {
+QUORL_WIDEST_AVX512 bool FrequencyOptimizer::iterate_avx512(const Problem& problem,
+                                                            double tolerance, int max_iterations) {
   return iterate<8>(problem, tolerance, max_iterations);
 }
 #endif

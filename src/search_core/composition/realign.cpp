@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <tuple>
 
 namespace quorl {
@@ -126,7 +127,11 @@ class Realignment {
     for (const Window& w : work_.windows) {
       window_ = &w;
       pass_matches_before(w.subject_range.begin);
-      QuorlCompo_Window window{w.query_index, &queries_[w.query_index], w.subject_range, {}};
+      QuorlCompo_Window window{.query_index = w.query_index,
+                               .query = &queries_[w.query_index],
+                               .subject_range = w.subject_range,
+                               .is_masked = params_.mode != kCompoNone,
+                               .subject = {}};
       int32_t status = engine_.get_subject_range(&window, match(0), may_be_near_identical(window));
       if (status == 0) status = work(window);
       if (status != 0) {
@@ -174,24 +179,99 @@ class Realignment {
   }
 
   int32_t realign(const QuorlCompo_Window& window) {
-    // A whole protein has one composition, each part of a translation its own.
-    const bool adjust_once = params_.mode != kCompoNone && !params_.subject_translated;
-    const bool adjust_each = params_.mode != kCompoNone && params_.subject_translated;
-    if (adjust_once && !adjust_matrix(window, match(0))) return 0;
-    for (int32_t i = 0; i < window_->match_count; ++i) {
-      const QuorlCompo_Alignment& m = match(i);
-      if (is_contained(m) || (adjust_each && !adjust_matrix(window, m))) continue;
-      QuorlCompo_Alignment realigned;
-      if (!engine_.realign_with_xdrop(window, m, work_.pair.rule, params_.gap_costs, &realigned)) {
-        continue;
-      }
-      if (realigned.score >= window.query->cutoff_score) {
-        add_with_distinct_ends(realigned);
-      } else {
-        engine_.free_traceback(realigned.context);
-      }
+    const int32_t match_count = window_->match_count;
+    const AlignedArea whole = {0, window.query->residues.length, 0, window.subject.length};
+    work_.parts.clear();
+    for (int32_t i = 0; i < match_count; ++i) work_.parts.push_back({i, {whole}});
+    // What matches leave comes behind all of them, so that it can't take the place of any.
+    for (int32_t part = 0; part < std::ssize(work_.parts); ++part) {
+      const int32_t i = work_.parts[part].match;
+      if (part < match_count && is_contained(match(i))) continue;
+      if (fit_matrix(window, i)) align_part(window, part);
     }
     return 0;
+  }
+
+  // False when the match can't be scored. A whole protein has one composition, each part of a
+  // translation its own.
+  bool fit_matrix(const QuorlCompo_Window& window, int32_t i) {
+    if (params_.mode == kCompoNone) return true;
+    const QuorlCompo_Alignment* const wanted = &match(params_.subject_translated ? i : 0);
+    if (wanted != fitted_match_) {
+      fitted_match_ = wanted;
+      is_fitted_ = adjust_matrix(window, *wanted);
+    }
+    return is_fitted_;
+  }
+
+  // Of alignments that share an end the best remains, the old one among equals. The others, and
+  // matches that have become shorter, may have more beside it.
+  void align_part(const QuorlCompo_Window& window, int32_t part) {
+    const std::optional<QuorlCompo_Alignment> found = best_alignment(window, part);
+    if (!found) return;
+    const auto near = near_matches();
+    const auto better = std::ranges::find_if(near, [&](const QuorlCompo_Alignment& r) {
+      return r.score >= found->score && share_an_end(r, *found);
+    });
+    if (better != near.end()) {
+      engine_.free_traceback(found->context);
+      add_rest(window, part, *better);
+      return;
+    }
+    const auto displace = [&](const QuorlCompo_Alignment& r) {
+      if (!share_an_end(r, *found)) return false;
+      engine_.free_traceback(r.context);
+      add_rest(window, r.part, *found);
+      return true;
+    };
+    auto& list = work_.realigned;
+    list.erase(std::remove_if(list.begin() + passed_, list.end(), displace), list.end());
+    list.push_back(*found);
+    add_rest(window, part, *found);
+  }
+
+  // Takes the part's best area, which is its only one from then on.
+  std::optional<QuorlCompo_Alignment> best_alignment(const QuorlCompo_Window& window,
+                                                     int32_t part) {
+    auto& [i, areas] = work_.parts[part];
+    std::optional<QuorlCompo_Alignment> best;
+    for (const AlignedArea area : AreaChoice(areas)) {
+      QuorlCompo_Alignment found;
+      if (area.shorter_side() <= 0 ||
+          !engine_.realign_with_xdrop(window, area, match(i), work_.pair.rule, params_.gap_costs,
+                                      &found)) {
+        continue;
+      }
+      if (found.score < window.query->cutoff_score || (best && found.score <= best->score)) {
+        engine_.free_traceback(found.context);
+        continue;
+      }
+      if (best) engine_.free_traceback(best->context);
+      found.part = part;
+      best = found;
+      areas = {area};
+    }
+    return best;
+  }
+
+  // What a part's match has before and behind an alignment.
+  void add_rest(const QuorlCompo_Window& window, int32_t part, const QuorlCompo_Alignment& taken) {
+    const auto [i, areas] = work_.parts[part];
+    const AlignedArea covered = area_of(window, match(i));
+    for (const AreaChoice& choice : areas_left(covered, areas[0], area_of(window, taken))) {
+      work_.parts.push_back({i, choice});
+    }
+  }
+
+  static AlignedArea area_of(const QuorlCompo_Window& window, const QuorlCompo_Alignment& m) {
+    const int32_t query = window.query->origin, subject = window.subject_range.begin;
+    return {m.query_start - query, m.query_end - query, m.subject_start - subject,
+            m.subject_end - subject};
+  }
+  static bool share_an_end(const QuorlCompo_Alignment& a, const QuorlCompo_Alignment& b) {
+    return a.query_index == b.query_index && a.frame == b.frame &&
+           ((a.query_start == b.query_start && a.subject_start == b.subject_start) ||
+            (a.query_end == b.query_end && a.subject_end == b.subject_end));
   }
 
   // Whether a realigned match covers the old one and is clearly better.
@@ -203,30 +283,6 @@ class Realignment {
              r.subject_start <= m.subject_start && m.subject_end <= r.subject_end &&
              r.score >= needed;
     });
-  }
-
-  // Of matches that share an end the best remains, the old one among equals.
-  void add_with_distinct_ends(const QuorlCompo_Alignment& added) {
-    auto shares_an_end = [&](const QuorlCompo_Alignment& r) {
-      return r.query_index == added.query_index && r.frame == added.frame &&
-             ((r.query_start == added.query_start && r.subject_start == added.subject_start) ||
-              (r.query_end == added.query_end && r.subject_end == added.subject_end));
-    };
-    if (std::ranges::any_of(near_matches(), [&](const QuorlCompo_Alignment& r) {
-          return r.score >= added.score && shares_an_end(r);
-        })) {
-      engine_.free_traceback(added.context);
-      return;
-    }
-    auto& list = work_.realigned;
-    const auto worse =
-        std::remove_if(list.begin() + passed_, list.end(), [&](const QuorlCompo_Alignment& r) {
-          if (!shares_an_end(r)) return false;
-          engine_.free_traceback(r.context);
-          return true;
-        });
-    list.erase(worse, list.end());
-    list.push_back(added);
   }
 
   // Finds the best local alignment, then the best that does not use its cells, and so on.
@@ -279,6 +335,8 @@ class Realignment {
   RealignWorkspace& work_;
   const Window* window_ = nullptr;
   size_t passed_ = 0;  // realigned matches that lie before the window
+  const QuorlCompo_Alignment* fitted_match_ = nullptr;  // that the matrix was adjusted for
+  bool is_fitted_ = false;
 };
 
 }  // namespace

@@ -10,6 +10,7 @@
 
 #include "search_core/composition/local_score.h"
 #include "search_core/composition/matrix_adjust.h"
+#include "search_core/hsp/aligned_area.h"
 
 namespace quorl {
 
@@ -21,8 +22,9 @@ struct QuorlCompo_Alignment {
   int32_t query_index;
   int32_t query_start, query_end;
   int32_t subject_start, subject_end;
-  int32_t frame;  // 0 for a protein subject
-  void* context;  // the engine's: what the match came from, or its new traceback
+  int32_t frame;     // 0 for a protein subject
+  void* context;     // the engine's: what the match came from, or its new traceback
+  int32_t part = 0;  // of a realigned match: what it was made from, in RealignWorkspace::parts
 };
 
 struct QuorlCompo_Residues {
@@ -48,6 +50,7 @@ struct QuorlCompo_Window {
   int32_t query_index;
   const QuorlCompo_QueryEntry* query;
   QuorlCompo_Range subject_range;
+  bool is_masked;               // whether low complexity is hidden
   QuorlCompo_Residues subject;  // the residues of that range
 };
 
@@ -74,13 +77,14 @@ class Quorl_RedoAlignOps {
  public:
   virtual ~Quorl_RedoAlignOps() = default;
 
-  // Fetches window->subject, masked for low complexity, but not when `may_be_near_identical` and
-  // the match shows that the sequences are. The residues stay until the next call.
+  // Fetches window->subject, which stays until the next call. Residues that are to be masked aren't
+  // when `may_be_near_identical` and the match shows that the sequences are.
   virtual int32_t get_subject_range(QuorlCompo_Window* window, const QuorlCompo_Alignment& match,
                                     bool may_be_near_identical) = 0;
 
-  // Aligns a match again by the x-drop method. False when there is no alignment.
-  virtual bool realign_with_xdrop(const QuorlCompo_Window& window,
+  // Aligns a match again by the x-drop method, with the letters of an area of the window. False
+  // when there is no alignment, or nothing of the match in the area.
+  virtual bool realign_with_xdrop(const QuorlCompo_Window& window, const AlignedArea& area,
                                   const QuorlCompo_Alignment& match, QuorlCompo_AdjustRule rule,
                                   const QuorlCompo_GapCosts& gap_costs,
                                   QuorlCompo_Alignment* realigned) = 0;
@@ -106,6 +110,13 @@ struct RealignWorkspace {
     int32_t match_count;
   };
 
+  // What becomes one alignment: a match, or a part of it that the others leave. It may use the
+  // letters of one of the areas.
+  struct MatchPart {
+    int32_t match;
+    AreaChoice areas;
+  };
+
   SQuorlScoreMatrix* matrix = nullptr;  // receives the adjusted scores; the engine aligns with it
   Quorl_CompositionWorkspace composition;
 
@@ -115,6 +126,7 @@ struct RealignWorkspace {
 
   std::vector<Window> windows;
   std::vector<int32_t> match_order;
+  std::vector<MatchPart> parts;  // of the window's matches
   Quorl_ForbiddenRanges forbidden;
   LocalScoreWorkspace local_score;
 };

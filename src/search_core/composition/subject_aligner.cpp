@@ -1,5 +1,6 @@
 #include "search_core/composition/subject_aligner.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -99,7 +100,7 @@ QuorlCompo_Alignment SubjectAligner::take_alignment(const QuorlCompo_Window& win
           std::exchange(gap_align_->edit_script, nullptr)};
 }
 
-bool SubjectAligner::realign_with_xdrop(const QuorlCompo_Window& window,
+bool SubjectAligner::realign_with_xdrop(const QuorlCompo_Window& window, const AlignedArea& area,
                                         const QuorlCompo_Alignment& match,
                                         QuorlCompo_AdjustRule rule,
                                         const QuorlCompo_GapCosts& gap_costs,
@@ -116,12 +117,15 @@ bool SubjectAligner::realign_with_xdrop(const QuorlCompo_Window& window,
         hsp.subject.offset, hsp.subject.end - hsp.subject.offset);
     hsp.subject.seed = hsp.query.seed + hsp.subject.offset - hsp.query.offset;
   }
-  gap_align_->gap_x_dropoff = gap_costs.x_dropoff;
-  if (QUORL_GappedAlignmentWithTraceback(
-          program_, query, subject, gap_align_, score_params_, hsp.query.seed, hsp.subject.seed,
-          window.query->residues.length, window.subject.length, nullptr) != 0) {
-    return false;
+  StartPoint start = {hsp.query.seed, hsp.subject.seed};
+  if (!area.contains(start)) {
+    const auto other = start_at_an_end(area, area_of(hsp), query, subject, gap_align_->scores);
+    if (!other) return false;
+    start = *other;
   }
+  gap_align_->gap_x_dropoff = gap_costs.x_dropoff;
+  align_within_area(program_, {query, subject, start, area, false}, gap_align_, score_params_,
+                    nullptr);
   *realigned = take_alignment(window, rule);
   return true;
 }
@@ -131,13 +135,13 @@ int32_t SubjectAligner::extend_sw_alignment(const QuorlCompo_Window& window,
                                             QuorlCompo_AdjustRule rule,
                                             const QuorlCompo_GapCosts& gap_costs,
                                             QuorlCompo_Alignment* alignment) {
-  constexpr int kMaxTries = 3;
   GapPrelimEditBlockReset(gap_align_->rev_prelim);
-  gap_align_->gap_x_dropoff = gap_costs.x_dropoff;
+  gap_align_->gap_x_dropoff = std::max(gap_costs.x_dropoff, 1);
   int32_t query_covered = 0;
   int32_t subject_covered = 0;
-  // A path that dips deeper than the drop-off allows needs a larger one.
-  for (int i = 0; i < kMaxTries; ++i) {
+  // A path that dips deeper than the drop-off allows needs a larger one. None dips by all its
+  // score.
+  for (;; gap_align_->gap_x_dropoff *= 2) {
     GapPrelimEditBlockReset(gap_align_->fwd_prelim);
     gap_align_->score = ALIGN_EX(window.query->residues.data + start.query_position - 1,
                                  window.subject.data + start.subject_position - 1,
@@ -145,8 +149,7 @@ int32_t SubjectAligner::extend_sw_alignment(const QuorlCompo_Window& window,
                                  end.subject_position - start.subject_position + 1, &query_covered,
                                  &subject_covered, gap_align_->fwd_prelim, gap_align_,
                                  score_params_, start.query_position - 1, false, false, nullptr);
-    if (gap_align_->score >= end.score) break;
-    gap_align_->gap_x_dropoff *= 2;
+    if (gap_align_->score >= end.score || gap_align_->gap_x_dropoff >= end.score) break;
   }
   gap_align_->query_start = start.query_position;
   gap_align_->query_stop = start.query_position + query_covered;

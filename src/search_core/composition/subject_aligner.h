@@ -42,8 +42,9 @@ class SubjectAligner : public Quorl_RedoAlignOps {
 
   int32_t get_subject_range(QuorlCompo_Window* window, const QuorlCompo_Alignment& match,
                             bool may_be_near_identical) override;
-  bool realign_with_xdrop(const QuorlCompo_Window& window, const QuorlCompo_Alignment& match,
-                          QuorlCompo_AdjustRule rule, const QuorlCompo_GapCosts& gap_costs,
+  bool realign_with_xdrop(const QuorlCompo_Window& window, const AlignedArea& area,
+                          const QuorlCompo_Alignment& match, QuorlCompo_AdjustRule rule,
+                          const QuorlCompo_GapCosts& gap_costs,
                           QuorlCompo_Alignment* realigned) override;
   int32_t extend_sw_alignment(const QuorlCompo_Window& window, const LocalScore& start,
                               const LocalScore& end, QuorlCompo_AdjustRule rule,

@@ -84,6 +84,7 @@ void SubjectResidues::take_protein(std::span<const uint8_t> letters) {
 int32_t SubjectResidues::mask_low_complexity(const QuorlCompo_Window& window,
                                              const QuorlCompo_Alignment& match,
                                              bool may_be_near_identical) {
+  if (!window.is_masked) return 0;
   const std::span<uint8_t> letters(bytes_.data() + 1, bytes_.size() - 2);
   if (may_be_near_identical && s_TestNearIdentical(window, letters.data(), match)) return 0;
   // Never destroyed: a fatal message ends the program while other threads still search.

@@ -4,6 +4,16 @@
 
 #include <cstdint>
 
+// Marks the AVX-512 form of a function that has one source for all processors. Compilers use the
+// widest registers only where they are asked to.
+#ifdef __clang__
+#define QUORL_WIDEST_AVX512 \
+  __attribute__((target("avx512f,avx512bw,avx512vl"), min_vector_width(512)))
+#else
+#define QUORL_WIDEST_AVX512 \
+  __attribute__((target("avx512f,avx512bw,avx512vl,prefer-vector-width=512")))
+#endif
+
 namespace quorl {
 
 enum class Instructions : int32_t {

@@ -69,11 +69,6 @@ struct Extension {
   const QuorlScoringParameters* score_params;
 };
 
-struct StartPoint {
-  int32_t query;
-  int32_t subject;
-};
-
 void s_QuorlProtGappedAlignmentInFrame(const Extension& ext, StartPoint start, bool restricted) {
   QUORL_GapAlignStruct* result = ext.gap_align;
   const uint8_t* query = ext.query.sequence;
@@ -649,6 +644,32 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
   return 0;
 }
 
+void align_within_area(QuorlProgramNumber program, const LimitedAlignment& wanted,
+                       QUORL_GapAlignStruct* gap_align, const QuorlScoringParameters* score_params,
+                       bool* fence_hit) {
+  const AlignedArea& area = wanted.area;
+  const uint8_t* const query = wanted.query + area.query_begin;
+  const uint8_t* const subject = wanted.subject + area.subject_begin;
+  const int32_t q = wanted.start.query - area.query_begin;
+  const int32_t s = wanted.start.subject - area.subject_begin;
+  const int32_t query_length = area.query_end - area.query_begin;
+  const int32_t subject_length = area.subject_end - area.subject_begin;
+  if (wanted.greedy) {
+    QUORL_GreedyGappedAlignment(query, subject, query_length, subject_length, gap_align,
+                                score_params, q, s, false, true, fence_hit);
+  } else {
+    const PairScores all = gap_align->scores;
+    gap_align->scores = all.from(area.query_begin);
+    QUORL_GappedAlignmentWithTraceback(program, query, subject, gap_align, score_params, q, s,
+                                       query_length, subject_length, fence_hit);
+    gap_align->scores = all;
+  }
+  gap_align->query_start += area.query_begin;
+  gap_align->query_stop += area.query_begin;
+  gap_align->subject_start += area.subject_begin;
+  gap_align->subject_stop += area.subject_begin;
+}
+
 // ---- Ungapped HSPs and start points
 
 int16_t QUORL_GetUngappedHSPList(const QuorlInitHitList* init_hits,
@@ -698,6 +719,20 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
     }
   }
   return best_sum > 0 ? query_start + best_end - kWindow / 2 : query_start;
+}
+
+std::optional<StartPoint> start_at_an_end(const AlignedArea& area, const AlignedArea& covered,
+                                          const uint8_t* query, const uint8_t* subject,
+                                          const PairScores& scores) {
+  const int32_t length = area.common_with(covered).shorter_side();
+  StartPoint first = {covered.query_begin, covered.subject_begin};
+  if (!area.contains(first)) {
+    if (!area.contains({covered.query_end - 1, covered.subject_end - 1})) return std::nullopt;
+    first = {covered.query_end - length, covered.subject_end - length};
+  }
+  const int32_t q = QuorlGetStartForGappedAlignment(query, subject, scores, first.query, length,
+                                                    first.subject, length);
+  return StartPoint{q, q - first.query + first.subject};
 }
 
 namespace {

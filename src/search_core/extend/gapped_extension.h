@@ -3,11 +3,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "search_core/engine/program_kind.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/pair_scores.h"
+#include "search_core/hsp/aligned_area.h"
 #include "search_core/stats/parameters.h"
 
 namespace quorl {
@@ -34,6 +36,17 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
                                            int32_t s, int32_t query_length, int32_t subject_length,
                                            bool* fence_hit);
 
+// The same, or the greedy method, where an alignment may not use all letters.
+struct LimitedAlignment {
+  const uint8_t *query, *subject;  // from whose first letters all positions count
+  StartPoint start;                // in the area
+  AlignedArea area;
+  bool greedy;
+};
+void align_within_area(QuorlProgramNumber program, const LimitedAlignment& wanted,
+                       QUORL_GapAlignStruct* gap_align, const QuorlScoringParameters* score_params,
+                       bool* fence_hit);
+
 // For searches without gaps: the ungapped alignments of the initial hits as HSPs.
 int16_t QUORL_GetUngappedHSPList(const QuorlInitHitList* init_hits,
                                  const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
@@ -44,6 +57,12 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
                                         const PairScores& scores, int32_t query_start,
                                         int32_t query_length, int32_t subject_start,
                                         int32_t subject_length);
+
+// Where the rest of an alignment can start in an area that has the first or the last pair of what
+// it covered: on the diagonal of that pair.
+std::optional<StartPoint> start_at_an_end(const AlignedArea& area, const AlignedArea& covered,
+                                          const uint8_t* query, const uint8_t* subject,
+                                          const PairScores& scores);
 
 // The stretches of a long nucleotide subject that are read when these HSPs are aligned again (in
 // frame), from left to right; none for other subjects, which are read whole. Nucleotide alignments

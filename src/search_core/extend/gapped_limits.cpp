@@ -151,7 +151,7 @@ template <class Register>
                                                        size_t first) {
   using Cells = Register::Cells;
   using Words = Register::Words;
-  const auto load = [first](const uint64_t(&from)[kMostHalves]) {
+  const auto load = [first](const uint64_t(&from)[kMostHalves]) __attribute__((always_inline)) {
     Words words;
     std::memcpy(&words, from + first, sizeof words);
     return words;

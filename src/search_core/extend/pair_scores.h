@@ -28,6 +28,14 @@ struct PairScores {
     return scores;
   }
 
+  // Those of a query that begins at this position.
+  PairScores from(int32_t position) const {
+    PairScores scores = *this;
+    if (by_position && rows) scores.rows = rows.from(position);
+    if (short_rows) scores.short_rows.first = short_rows[position];
+    return scores;
+  }
+
   int32_t operator()(const uint8_t* query, int32_t position, uint8_t subject_letter) const {
     if (short_rows) return short_rows[position][subject_letter];
     return rows[by_position ? position : query[position]][subject_letter];

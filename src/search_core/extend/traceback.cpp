@@ -250,6 +250,30 @@ class HspListTracer {
     return hsp;
   }
 
+  // Adds alignments of what a displaced HSP has before and behind the letters that it loses.
+  void align_rest(const DisplacedHSP& displaced, Quorl_HSPList* list) {
+    const Quorl_HSP& hsp = *displaced.hsp;
+    const auto known = own_areas_.find(&hsp);
+    const AlignedArea all = known != own_areas_.end() ? known->second : whole_area(hsp);
+    for (const AreaChoice& choice : areas_left(area_of(hsp), all, displaced.taken)) {
+      Owned<Quorl_HSP, Quorl_HSPFree> best;
+      AlignedArea best_area{};
+      for (const AlignedArea& area : choice) {
+        Owned<Quorl_HSP, Quorl_HSPFree> rest(Quorl_HSPDup(&hsp));
+        if (!move_seed_into(area, rest.get()) ||
+            !align_within(area, cutoff_of(hsp, list), rest.get()) ||
+            (best && rest->score <= best->score)) {
+          continue;
+        }
+        best = std::move(rest);
+        best_area = area;
+      }
+      if (!best) continue;
+      own_areas_[best.get()] = best_area;
+      Quorl_HSPListPushBack(list, best.release());
+    }
+  }
+
   // Frees an HSP and gives null when a better one contains it. They come by score.
   Quorl_HSP* uncontained(Quorl_HSP* hsp) {
     if (is_contained(hsp)) return Quorl_HSPFree(hsp);
@@ -270,6 +294,24 @@ class HspListTracer {
                             QuorlIndexMethod::kQueryAndSubject);
   }
 
+  AlignedArea whole_area(const Quorl_HSP& hsp) const {
+    return {0, sequences_.query(hsp.context).length, 0,
+            sequences_.subject(hsp, whole_subject_).length};
+  }
+
+  // False when no pair of the HSP is known there.
+  bool move_seed_into(const AlignedArea& area, Quorl_HSP* hsp) const {
+    if (area.contains({hsp->query.seed, hsp->subject.seed})) return true;
+    if (stage_.score_params->options->out_of_frame) return false;  // it has no diagonals
+    const auto start =
+        start_at_an_end(area, area_of(*hsp), sequences_.query(hsp->context).letters,
+                        sequences_.subject(*hsp, whole_subject_).letters, gap_align_->scores);
+    if (!start) return false;
+    hsp->query.seed = start->query;
+    hsp->subject.seed = start->subject;
+    return true;
+  }
+
   int32_t cutoff_of(const Quorl_HSP& hsp, const Quorl_HSPList* list) const {
     int32_t context = hsp.context;
     if (stage_.program == kQdomain) context = list->query_index;
@@ -284,7 +326,7 @@ class HspListTracer {
   // HSP as an example only and saves all alignments itself.
   bool align(Quorl_HSP* hsp, Quorl_HSPList* list) {
     const Sequence query = sequences_.query(hsp->context);
-    Sequence subject = sequences_.subject(*hsp, whole_subject_);
+    const Sequence subject = sequences_.subject(*hsp, whole_subject_);
     if (!stage_.score_params->options->out_of_frame) {
       choose_seed(hsp, query, subject, gap_align_->scores);
     }
@@ -293,46 +335,52 @@ class HspListTracer {
         paths->second.lead_through(hsp->query.seed, hsp->subject.seed)) {
       return false;
     }
-    const int32_t cutoff = cutoff_of(*hsp, list);
+    if (method_ == kExtendSmithWatermanFull) {
+      SmithWatermanScoreWithTraceback(stage_, {query.letters, size_t(query.length)},
+                                      {subject.letters, size_t(subject.length)}, *hsp,
+                                      cutoff_of(*hsp, list), gap_align_, list);
+      return false;
+    }
+    return align_within({0, query.length, 0, subject.length}, cutoff_of(*hsp, list), hsp);
+  }
+
+  // Aligns the HSP from its seed, with the letters of an area.
+  bool align_within(const AlignedArea& area, int32_t cutoff, Quorl_HSP* hsp) {
+    const uint8_t* const query = sequences_.query(hsp->context).letters;
+    int32_t subject_begin = area.subject_begin;
+    int32_t subject_length = area.subject_end - area.subject_begin;
+    hsp->subject.seed -= subject_begin;
+    const bool greedy = method_ == kExtendGreedy;
+    // The greedy method takes as long on a short subject, and any number of gaps.
+    if (!sequences_.subject_is_translated() && !greedy) {
+      int32_t start_shift = 0;
+      AdjustSubjectRange(&hsp->subject.seed, &subject_length, hsp->query.seed - area.query_begin,
+                         area.query_end - area.query_begin, &start_shift);
+      subject_begin += start_shift;
+    }
+    const uint8_t* const subject = sequences_.subject(*hsp, whole_subject_).letters + subject_begin;
     if (compares_nucleotides(stage_.program)) {
       gap_align_->gap_x_dropoff = stage_.ext_params->context_xdrops[hsp->context].final;
     }
-    if (method_ == kExtendSmithWatermanFull) {
-      SmithWatermanScoreWithTraceback(stage_, {query.letters, size_t(query.length)},
-                                      {subject.letters, size_t(subject.length)}, *hsp, cutoff,
-                                      gap_align_, list);
-      return false;
-    }
-
-    int32_t start_shift = 0;
-    // The greedy method takes as long on a short subject, and any number of gaps.
-    if (!sequences_.subject_is_translated() && method_ != kExtendGreedy) {
-      AdjustSubjectRange(&hsp->subject.seed, &subject.length, hsp->query.seed, query.length,
-                         &start_shift);
-      subject.letters += start_shift;
-    }
-    if (method_ == kExtendGreedy) {
-      QUORL_GreedyGappedAlignment(query.letters, subject.letters, query.length, subject.length,
-                                  gap_align_, stage_.score_params, hsp->query.seed,
-                                  hsp->subject.seed, false, true, fence_hit_);
-    } else {
-      QUORL_GappedAlignmentWithTraceback(stage_.program, query.letters, subject.letters, gap_align_,
-                                         stage_.score_params, hsp->query.seed, hsp->subject.seed,
-                                         query.length, subject.length, fence_hit_);
-    }
+    align_within_area(stage_.program,
+                      {.query = query,
+                       .subject = subject,
+                       .start = {hsp->query.seed, hsp->subject.seed},
+                       .area = {area.query_begin, area.query_end, 0, subject_length},
+                       .greedy = greedy},
+                      gap_align_, stage_.score_params, fence_hit_);
     if (subject_ended() || gap_align_->score < cutoff) return false;
     Quorl_HSPUpdateWithTraceback(gap_align_, hsp);
-    if (method_ == kExtendGreedy &&
-        Quorl_HSPReevaluateWithAmbiguitiesGapped(hsp, query.letters, subject.letters,
-                                                 stage_.hit_params, stage_.score_params, sbp_)) {
+    if (greedy && Quorl_HSPReevaluateWithAmbiguitiesGapped(hsp, query, subject, stage_.hit_params,
+                                                           stage_.score_params, sbp_)) {
       return false;
     }
     if (Quorl_HSPTestIdentityAndLength(stage_.program, hsp, sequences_.unmasked_query(hsp->context),
-                                       subject.letters, stage_.score_params->options,
+                                       subject, stage_.score_params->options,
                                        stage_.hit_params->options)) {
       return false;
     }
-    Quorl_HSPAdjustSubjectOffset(hsp, start_shift);
+    Quorl_HSPAdjustSubjectOffset(hsp, subject_begin);
     return true;
   }
 
@@ -345,7 +393,8 @@ class HspListTracer {
   int32_t method_;      // kExtend...
   bool whole_subject_;  // translate whole frames
   bool* fence_hit_;
-  std::map<int32_t, LongPaths> long_paths_;  // by context
+  std::map<int32_t, LongPaths> long_paths_;            // by context
+  std::map<const Quorl_HSP*, AlignedArea> own_areas_;  // of rests that became HSPs
 };
 
 // Calls step(tracer, hsp) for many HSPs of nucleotides with several threads, each of which gets a
@@ -372,6 +421,21 @@ void visit_together(int32_t threads, const QUORL_GapAlignStruct& gap_align,
     if (own_fence_hit) any_fence_hit = true;
   });
   if (any_fence_hit) *fence_hit = true;
+}
+
+// Those HSPs whose alignment covers clearly less than before.
+std::vector<DisplacedHSP> shortened(std::span<Quorl_HSP* const> hsps,
+                                    std::span<const AlignedArea> covered_before) {
+  std::vector<DisplacedHSP> shortened;
+  for (size_t i = 0; i < hsps.size(); ++i) {
+    if (!hsps[i]) continue;
+    const AlignedArea before = covered_before[i], now = area_of(*hsps[i]);
+    if (areas_left(before, before, now).empty()) continue;
+    Owned<Quorl_HSP, Quorl_HSPFree> whole(Quorl_HSPDup(hsps[i]));
+    set_area(before, whole.get());
+    shortened.push_back({std::move(whole), now});
+  }
+  return shortened;
 }
 
 }  // namespace
@@ -401,16 +465,25 @@ int16_t Quorl_TracebackFromHSPList(const SearchStage& stage, Quorl_HSPList* list
       for (Quorl_HSP*& hsp : some) hsp = step(tracer, hsp);
     }
   };
+  std::vector<AlignedArea> covered(hsps.size());
+  std::ranges::transform(hsps, covered.begin(), [](const Quorl_HSP* hsp) { return area_of(*hsp); });
   visit_each(hsps, [list](HspListTracer& own, Quorl_HSP* hsp) { return own.aligned(hsp, list); });
   for (Quorl_HSP* hsp : hsps) {
     if (hsp) Quorl_HSPListPushBack(list, hsp);
   }
-  if (fence_hit && *fence_hit) {
+  const auto subject_ended = [fence_hit] { return fence_hit && *fence_hit; };
+  if (!subject_ended()) {
+    // Alignments may cover less than in the first stage, or have grown into each other.
+    std::vector<DisplacedHSP> displaced = shortened(hsps, covered);
+    do {
+      for (const DisplacedHSP& one : std::exchange(displaced, {})) tracer.align_rest(one, list);
+      Quorl_HSPListPurgeHSPsWithCommonEndpoints(stage.program, list, &displaced);
+    } while (!displaced.empty() && !subject_ended());
+  }
+  if (subject_ended()) {
     Quorl_HSPListSwap(list, original.get());
     return 0;
   }
-  // Alignments may have grown into each other.
-  Quorl_HSPListPurgeHSPsWithCommonEndpoints(stage.program, list);
   Quorl_HSPListSortByScore(list);
   tracer.forget_hsps();
   visit_each({list->hsps, static_cast<size_t>(list->hsp_count)},

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "search_core/engine/program_kind.h"
+#include "search_core/hsp/aligned_area.h"
 
 namespace quorl {
 
@@ -50,6 +51,16 @@ struct Quorl_HSP {
   int16_t comp_adjustment;            // method of composition adjustment
   QuorlHSPPatternInfo* pattern_info;  // owned; pattern searches only
 };
+
+inline AlignedArea area_of(const Quorl_HSP& hsp) {
+  return {hsp.query.offset, hsp.query.end, hsp.subject.offset, hsp.subject.end};
+}
+inline void set_area(const AlignedArea& area, Quorl_HSP* hsp) {
+  hsp->query.offset = area.query_begin;
+  hsp->query.end = area.query_end;
+  hsp->subject.offset = area.subject_begin;
+  hsp->subject.end = area.subject_end;
+}
 
 Quorl_HSP* Quorl_HSPNew();
 Quorl_HSP* Quorl_HSPFree(Quorl_HSP* hsp);

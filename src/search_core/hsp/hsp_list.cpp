@@ -303,18 +303,23 @@ void Quorl_HSPListKeepBest(const QuorlQueryInfo* query_info, Quorl_HSPList* list
   Quorl_HSPListPurgeNullHSPs(list);
 }
 
-int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Quorl_HSPList* list) {
+int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Quorl_HSPList* list,
+                                                  std::vector<DisplacedHSP>* displaced) {
   if (!list) return 0;
   if (list->hsp_count < 2 || Quorl_ProgramIsPhiQuorl(program)) return list->hsp_count;
 
   // Sorted, the HSPs that share a point follow each other with the best one first.
-  const auto keep_first_of_each = [list](HSPOrder compare, auto same_point) {
+  const auto keep_first_of_each = [list, displaced](HSPOrder compare, auto same_point) {
     sort_hsps(list, compare);
     const Quorl_HSP* kept = nullptr;
     for (int32_t i = 0; i < list->hsp_count && list->hsps[i]; ++i) {
       Quorl_HSP*& hsp = list->hsps[i];
       if (kept && compare_strands(kept, hsp) == 0 && same_point(*kept, *hsp)) {
-        hsp = Quorl_HSPFree(hsp);
+        const AlignedArea area = area_of(*hsp), taken = area_of(*kept);
+        Owned<Quorl_HSP, Quorl_HSPFree> lesser(std::exchange(hsp, nullptr));
+        if (displaced && !areas_left(area, area, taken).empty()) {
+          displaced->push_back({std::move(lesser), taken});
+        }
       } else {
         kept = hsp;
       }

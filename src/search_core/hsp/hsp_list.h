@@ -2,7 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
+#include "runtime/record.h"
+#include "search_core/hsp/aligned_area.h"
 #include "search_core/hsp/hsp.h"
 
 namespace quorl {
@@ -53,8 +56,15 @@ int16_t Quorl_HSPListReapByEvalue(Quorl_HSPList* list, const QuorlHitSavingOptio
 int16_t Quorl_HSPListPurgeNullHSPs(Quorl_HSPList* list);
 // Leaves each query its `max_hsps` best HSPs, however many the queries beside it have.
 void Quorl_HSPListKeepBest(const QuorlQueryInfo* query_info, Quorl_HSPList* list, int32_t max_hsps);
-// Keeps the best of the HSPs that start or end at the same point; returns how many remain.
-int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Quorl_HSPList* list);
+// An HSP that gives way to a better one and has more than the letters that it loses.
+struct DisplacedHSP {
+  Owned<Quorl_HSP, Quorl_HSPFree> hsp;
+  AlignedArea taken;
+};
+// Keeps the best of the HSPs that start or end at the same point; returns how many remain. Others
+// can be had in `displaced`.
+int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Quorl_HSPList* list,
+                                                  std::vector<DisplacedHSP>* displaced = nullptr);
 // Scores ungapped HSPs again on the subject with its ambiguity codes. A translated subject has its
 // genetic code.
 int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(

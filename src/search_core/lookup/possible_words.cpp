@@ -48,7 +48,7 @@ size_t copy_lists(const PossibleWords& words, std::span<const FoundList> lists, 
     const FoundList& list = lists[done];
     for (int32_t i = list.first; i < list.last; ++i) {
       *hits = {i, list.s};
-      hits += possible(flanks.bases[i], list.flanks) | flanks.is_unknown(i);
+      hits += int{possible(flanks.bases[i], list.flanks)} | int{flanks.is_unknown(i)};
     }
   }
   *out = hits;

@@ -113,8 +113,7 @@ uint64_t find_plain(const NearCopies& rows, uint32_t first, uint32_t second) {
   return find_near_copies<Letters16>(rows, first, second);
 }
 #ifdef __x86_64__
-__attribute__((target("avx512f,avx512bw,avx512vl,prefer-vector-width=512"))) uint64_t find_avx512(
-    const NearCopies& rows, uint32_t first, uint32_t second) {
+QUORL_WIDEST_AVX512 uint64_t find_avx512(const NearCopies& rows, uint32_t first, uint32_t second) {
   return find_near_copies<Letters64>(rows, first, second);
 }
 __attribute__((target("avx2"))) uint64_t find_avx2(const NearCopies& rows, uint32_t first,

@@ -148,7 +148,8 @@ TEST(SubjectHeap, KeepsTheBestAndAllBelowTheCutoff) {
   EXPECT_EQ(heap.pop(), std::nullopt);
 }
 
-// An engine whose alignments are given: a match is realigned to what its context points at.
+// An engine whose alignments are given: a match is realigned to what its context points at, or to
+// the rest where only that fits into the area.
 class ScriptedEngine : public Quorl_RedoAlignOps {
  public:
   explicit ScriptedEngine(std::vector<uint8_t> subject) : subject_(std::move(subject)) {}
@@ -160,11 +161,18 @@ class ScriptedEngine : public Quorl_RedoAlignOps {
     window->subject = {subject_.data(), static_cast<int32_t>(subject_.size())};
     return 0;
   }
-  bool realign_with_xdrop(const QuorlCompo_Window&, const QuorlCompo_Alignment& match,
-                          QuorlCompo_AdjustRule, const QuorlCompo_GapCosts&,
-                          QuorlCompo_Alignment* realigned) override {
-    ++realigned_count;
+  bool realign_with_xdrop(const QuorlCompo_Window& window, const AlignedArea& area,
+                          const QuorlCompo_Alignment& match, QuorlCompo_AdjustRule,
+                          const QuorlCompo_GapCosts&, QuorlCompo_Alignment* realigned) override {
+    const auto fits = [&](const QuorlCompo_Alignment& outcome) {
+      const int32_t begin = window.subject_range.begin;
+      return area.contains({outcome.query_start, outcome.subject_start - begin}) &&
+             area.contains({outcome.query_end - 1, outcome.subject_end - begin - 1});
+    };
     *realigned = *static_cast<const QuorlCompo_Alignment*>(match.context);
+    if (!fits(*realigned)) *realigned = rest;
+    if (!fits(*realigned)) return false;
+    ++realigned_count;
     realigned->context = new int(0);
     ++live_tracebacks;
     return true;
@@ -180,6 +188,7 @@ class ScriptedEngine : public Quorl_RedoAlignOps {
     --live_tracebacks;
   }
 
+  QuorlCompo_Alignment rest{};
   std::vector<QuorlCompo_Range> windows;
   std::vector<bool> near_identical;
   int realigned_count = 0;
@@ -192,8 +201,9 @@ class ScriptedEngine : public Quorl_RedoAlignOps {
 struct Realigned {
   Realigned(std::vector<QuorlCompo_Alignment> incoming, std::vector<QuorlCompo_Alignment> outcomes,
             bool translated, int32_t subject_length, CompositionMode mode = kCompoNone,
-            uint8_t subject_letter = 1)
+            uint8_t subject_letter = 1, const QuorlCompo_Alignment& rest = {})
       : engine(std::vector<uint8_t>(subject_length, subject_letter)) {
+    engine.rest = rest;
     for (size_t i = 0; i < incoming.size(); ++i) incoming[i].context = &outcomes[i];
     Quorl_RedoAlignParams params{};
     params.subject_translated = translated;
@@ -234,6 +244,22 @@ TEST(Realignment, OfMatchesThatShareAnEndTheBestRemains) {
   ASSERT_EQ(result.work.realigned.size(), 1u);
   EXPECT_EQ(result.work.realigned[0].query_end, 80);
   EXPECT_EQ(result.engine.windows.size(), 1u);
+}
+
+// The one match has grown into the other one, or covers less than before.
+TEST(Realignment, WhatAMatchLeavesIsAlignedToo) {
+  const auto strong = match(100, 200, 200, 200), whole = match(90, 10, 10, 390);
+  const auto rest = match(40, 10, 10, 50);
+  for (const bool strong_first : {true, false}) {
+    const std::vector matches = {strong_first ? strong : whole, strong_first ? whole : strong};
+    Realigned grown(matches, matches, false, 900, kCompoNone, 1, rest);
+    ASSERT_EQ(grown.work.realigned.size(), 2u);
+    EXPECT_EQ(grown.work.realigned[0].score, 100);
+    EXPECT_EQ(grown.work.realigned[1].score, 40);
+  }
+  Realigned shortened({whole}, {strong}, false, 900, kCompoNone, 1, rest);
+  ASSERT_EQ(shortened.work.realigned.size(), 2u);
+  EXPECT_EQ(shortened.work.realigned[1].score, 40);
 }
 
 TEST(Realignment, MatchesCoveredByAClearlyBetterOneAreLeftOut) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/search_core/exhaustive_score.h"
 #include "tests/search_core/memory_search.h"
 
 namespace quorl {
@@ -82,6 +83,26 @@ TEST(CompositionRescoring, ReportsUnscaledScoresAndIdentities) {
     EXPECT_GT(hsps[0]->score, 800);
     EXPECT_LT(hsps[0]->score, 1400);
     EXPECT_NEAR(hsps[0]->bit_score, (0.267 * hsps[0]->score - std::log(0.041)) / std::log(2), 1e-9);
+  }
+}
+
+// With a gap that no drop-off allows at first, and with a repeat that only compositions would mask.
+TEST(CompositionRescoring, SmithWatermanAlignsAsWellAsPossible) {
+  testing::RandomSequences random;
+  const std::string left = random.protein(150), right = random.protein(150);
+  const std::string repeat(40, 'Q');
+  const struct {
+    std::string query, subject;
+  } cases[] = {{left + right, left + random.protein(500) + right},
+               {left + repeat + right, left + repeat + right}};
+  for (const auto& [query, subject] : cases) {
+    MemoryDatabase database({subject}, true);
+    SearchOptions options(kQuorlp);
+    options.ext->traceback_method = kExtendSmithWaterman;
+    const auto outcome = testing::search({query}, database, options);
+    ASSERT_FALSE(outcome.hsps().empty());
+    EXPECT_EQ(outcome.hsps()[0]->score,
+              testing::exhaustive_score(query, subject, testing::blosum62, {11, 1}));
   }
 }
 

@@ -84,6 +84,61 @@ TEST(Traceback, GreedyAndDynamicProgrammingFindTheSameNucleotideHits) {
   }
 }
 
+// The alignment of the weaker piece crosses the gap to the stronger one and ends, or begins, where
+// that one does.
+TEST(Traceback, APieceKeepsWhatItsBetterNeighbourHasNot) {
+  const auto with_composition = [](SearchOptions& options) { options.ext->composition_mode = 2; };
+  const auto greedy = [](SearchOptions& options) {
+    QUORL_FillScoringOptions(options.score, kQuorln, true, -3, 1, nullptr, 5, 2);
+    QUORL_FillExtensionOptions(options.ext, kQuorln, true, 0, 0);
+  };
+  // The gap costs more than the weaker piece scores, but less than alignments may lose.
+  const std::string_view kBases = "ACGGTCATTCGAACGTTAGCCATGCAAGTCTGACCTAGGA",
+                         kResidues = "MDEKRAQSTYF";
+  const struct {
+    const char* name;
+    QuorlProgramNumber program;
+    void (*change)(SearchOptions&);
+    std::string_view weak;
+    int gap;
+  } cases[] = {{"nucleotides", kQuorln, [](SearchOptions&) {}, kBases, 20},
+               {"greedy", kQuorln, greedy, kBases, 20},
+               {"proteins", kQuorlp, [](SearchOptions&) {}, kResidues, 50},
+               {"composition", kQuorlp, with_composition, kResidues, 50}};
+  for (const auto& [name, program, change, weak, gap] : cases) {
+    constexpr int kStrong = 200;
+    RandomSequences random;
+    const auto letters = [&, program = program](int length) {
+      return program == kQuorlp ? random.protein(length) : random.dna(length);
+    };
+    const std::string a(weak), b = letters(kStrong), between = letters(gap);
+    const auto length = static_cast<int32_t>(a.size());
+    const struct {
+      std::string query, subject;
+      int32_t query_begin, subject_begin;  // of the weaker piece
+    } orders[] = {{a + between + b, a + b, 0, 0},
+                  {a + b, a + between + b, 0, 0},
+                  {b + between + a, b + a, kStrong + gap, kStrong},
+                  {b + a, b + between + a, kStrong, kStrong + gap}};
+    for (const auto& [query, subject, query_begin, subject_begin] : orders) {
+      SCOPED_TRACE(std::string(name) + " " + std::to_string(&query - &orders[0].query));
+      SearchOptions options(program);
+      change(options);
+      options.hit->expect_value = 0.01;
+      const SearchOutcome found = find_hits(query, {subject}, options);
+      ASSERT_EQ(found.hsps().size(), 2u) << found.message;
+      EXPECT_GE(found.hsps()[0]->identities, kStrong);
+      const Quorl_HSP& hsp = *found.hsps()[1];
+      EXPECT_LE(hsp.query.offset, query_begin);
+      EXPECT_GE(hsp.query.end, query_begin + length);
+      EXPECT_LE(hsp.subject.offset, subject_begin);
+      EXPECT_GE(hsp.subject.end, subject_begin + length);
+      EXPECT_GE(hsp.identities, length);
+      EXPECT_LT(hsp.identities, length + 5);
+    }
+  }
+}
+
 // The stretch in the middle costs more than the first extension may lose, but not the last one.
 TEST(Traceback, AlignmentsReachFurtherThanTheFirstExtension) {
   RandomSequences random;

@@ -238,7 +238,7 @@ class AffineGreedyAligner {
       const Lanes sum = 2 * offset2 + (Lanes{0, 1, 2, 3} + (k - kStart));
       row->ins.set(k, ins);
       row->del.set(k, del);
-      row->match.set(k, (offset2 >= 0) & (sum >= least_sum) ? offset2 : WideRow::kNone);
+      row->match.set(k, ((offset2 >= 0) & (sum >= least_sum)) ? offset2 : WideRow::kNone);
     }
   }
 
