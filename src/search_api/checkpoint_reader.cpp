@@ -118,9 +118,6 @@ int32_t check_sequence(const SeqEntry* entry, int32_t columns, int32_t length, c
   return 0;
 }
 
-// Others come from damaged files. Their scores would lie so far apart that statistics take minutes.
-bool is_frequency(double value) { return value == 0 || (value >= 1e-30 && value <= 1e30); }
-
 int32_t take_ratios(const Pssm* pssm, std::span<const double> list, ScoreTable<double>& ratios,
                     const CheckpointReport& report) {
   std::optional<std::pair<int32_t, int32_t>> wrong;

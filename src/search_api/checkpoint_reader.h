@@ -39,6 +39,11 @@ char getRes(uint8_t code);
 // Gets a severity of the core engine's messages and a text.
 using CheckpointReport = std::function<void(int32_t severity, const char* text)>;
 
+// Others come from damaged files. Their scores would lie so far apart that statistics take minutes.
+constexpr bool is_frequency(double value) {
+  return value == 0 || (value >= 1e-30 && value <= 1e30);
+}
+
 // The binary file, as far as it could be read.
 struct CheckpointFile {
   int32_t query_length = -1;       // -1: not even that

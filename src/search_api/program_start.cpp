@@ -84,10 +84,15 @@ bool keeps_files(std::initializer_list<const char*> outputs,
 
 OwnedReadDB open_searched(const char* names, bool is_protein) {
   OwnedReadDB database(readdb_new(names, is_protein));
-  if (database) return database;
+  if (!database) explain_missing_database(names, is_protein);
+  return database;
+}
+
+void explain_missing_database(const char* names, int molecule) {
+  const bool is_protein = molecule == kProteinDb;
   const std::string list = names, whole = '"' + list + '"';
   bool is_other_molecule = false;
-  for (const std::string& name : readdb_parse_db_names(list)) {
+  for (const std::string& name : readdb_parse_db_names(molecule == kAnyDb ? "" : list)) {
     if (has_files(name, is_protein) || !has_files(name, !is_protein)) continue;
     is_other_molecule = true;
     post_error("", SEV_WARNING, 0, 0,
@@ -95,8 +100,11 @@ OwnedReadDB open_searched(const char* names, bool is_protein) {
                           : "%s holds proteins, but this search needs nucleotides",
                name.c_str());
   }
-  if (is_other_molecule) return nullptr;
-  if (list.find(' ') != list.npos && OwnedReadDB(readdb_new(whole.c_str(), is_protein))) {
+  if (is_other_molecule) return;
+  const auto opens_whole = [&] {
+    return OwnedReadDB(readdb_new_ex2(whole.c_str(), molecule, 0, nullptr, nullptr)) != nullptr;
+  };
+  if (list.find(' ') != list.npos && opens_whole()) {
     post_error("", SEV_WARNING, 0, 0,
                "%s was taken for several names: for a database with a blank in its name write '%s'",
                names, whole.c_str());
@@ -104,7 +112,6 @@ OwnedReadDB open_searched(const char* names, bool is_protein) {
     post_error("", SEV_WARNING, 0, 0,
                "%s is a file, but no database: seqdbmake makes one of FASTA files", names);
   }
-  return nullptr;
 }
 
 }  // namespace quorl

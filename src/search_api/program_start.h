@@ -32,8 +32,10 @@ double evalue_limit(const Arg& option);
 bool keeps_files(std::initializer_list<const char*> outputs,
                  std::initializer_list<const char*> inputs, const char* databases = nullptr);
 
-// Opens the databases that a search names. Null when that fails, after a warning when it is plain
-// why: they hold the other molecule, a name with a blank was taken for two, or a file for one.
+// Opens the databases that a search names. Null when that fails, after an explanation.
 OwnedReadDB open_searched(const char* names, bool is_protein);
+// Warns when it is plain why databases can't be opened: they hold the other molecule, a name with a
+// blank was taken for two, or a file for one. The molecule is that of readdb_new_ex2().
+void explain_missing_database(const char* names, int molecule);
 
 }  // namespace quorl

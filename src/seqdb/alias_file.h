@@ -27,6 +27,10 @@ struct ReadDBAlias {
 // None when the file is missing or empty, and after an error message when it is no alias file.
 std::optional<ReadDBAlias> readdb_read_alias_file(const std::string& path);
 
+// When seqdbmake makes one database of several files, each file's name becomes an alias for its
+// part. The file's name, if this is such an alias; empty when somebody wrote it.
+std::string input_of_alias(const std::string& base, const ReadDBAlias& alias);
+
 // The alias files that are being followed, outermost first, by the names they were opened with. A
 // list that names one of them would never end: true, after a warning.
 bool CheckForRecursion(std::span<const std::string> open_aliases, const std::string& db_list);

@@ -203,6 +203,7 @@ class Opener {
   void open_tables(ReadDBFILE& volume, const VolumeIndex& index);
   std::shared_ptr<const ProfileFiles> open_profiles(const std::string& database);
   void count_members(ReadDBFILE& volume);
+  void check_input(ReadDBFILE& volume, const ReadDBAlias& alias, const std::string& path);
   std::shared_ptr<const CommonIndex> common_index(const std::string& directory);
 
   template <class Files>
@@ -326,7 +327,8 @@ OwnedReadDB Opener::open_at(const std::string& path, const std::string& name, in
 OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
   const std::string alias_path = volume_file_name(path, is_protein, volume_file::kAlias);
   const auto* known_alias = known(&KnownFiles::aliases, alias_path);
-  if (!known_alias) {
+  const bool is_new = !known_alias;
+  if (is_new) {
     std::optional<ReadDBAlias> read_now;
     if (look_at(alias_path)) read_now = readdb_read_alias_file(alias_path);
     known_alias = &found_.aliases.emplace(alias_path, std::move(read_now)).first->second;
@@ -347,10 +349,11 @@ OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
     head->alias_bit = DBShift(*head->common_index, head->alias_name, is_protein);
   }
   if (alias->first_oid > 0) {
-    const int32_t last = std::min(alias->last_oid, head->num_seqs) - 1;
-    head->oid_mask = OIDListNew(last);
-    for (int32_t oid = alias->first_oid - 1; oid <= last; ++oid)
-      OIDListAdd(head->oid_mask.get(), oid);
+    const int32_t begin = alias->first_oid - 1, end = std::min(alias->last_oid, head->num_seqs);
+    if (begin >= end) throw OpenFailure{"The range of " + alias_path + " has no sequences"};
+    head->oid_mask = OIDListNew(end - 1);
+    for (int32_t oid = begin; oid < end; ++oid) OIDListAdd(head->oid_mask.get(), oid);
+    if (is_new && !input_of_alias(path, *alias).empty()) check_input(*head, *alias, path);
   }
   if (!alias->title.empty()) {
     for (ReadDBFILE& volume : each(head.get())) volume.title.clear();
@@ -495,6 +498,17 @@ void Opener::count_members(ReadDBFILE& volume) {
   readdb_get_totals_ex2(&alone, &length, &volume.alias_num_seqs, false, true);
   volume.alias_length = int64_t(length);
   volume.has_alias_size = true;
+}
+
+// Another database may have taken the name of the one that the alias was made for.
+void Opener::check_input(ReadDBFILE& volume, const ReadDBAlias& alias, const std::string& path) {
+  count_members(volume);
+  // Other writers state the length of the whole input for its part of one volume.
+  const bool has_length = volume.alias_length == alias.length ||
+                          (has_volume_number(path) && volume.alias_length < alias.length);
+  if (has_length && volume.alias_num_seqs == alias.num_seqs) return;
+  throw OpenFailure{"The alias file of " + path + " is for sequences that " + volume.full_path +
+                    " no longer has"};
 }
 
 // Null when the directory has none, or the settings want the indexes of the volumes.

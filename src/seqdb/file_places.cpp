@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "runtime/files/files.h"
-#include "runtime/text/text.h"
 #include "seqdb/volume_format.h"
 
 namespace quorl {
@@ -15,12 +14,6 @@ namespace quorl {
 namespace {
 
 constexpr const char* kLeadingFiles[] = {".pin", ".nin", ".pal", ".nal", ".rps"};
-
-// "db.01" is a volume of "db".
-bool has_volume_number(const std::string& name) {
-  const size_t size = name.size();
-  return size > 3 && name[size - 3] == '.' && is_digit(name[size - 2]) && is_digit(name[size - 1]);
-}
 
 // Where the file is that belongs at a path, if that is no link.
 std::string place_of(const std::string& path) {

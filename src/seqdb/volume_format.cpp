@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "runtime/text/text.h"
 #include "search_core/engine/residue_codes.h"
 
 namespace quorl {
@@ -61,6 +62,11 @@ std::string volume_name(const std::string& base, int number) {
   char ending[16];
   std::snprintf(ending, sizeof ending, ".%02d", number);
   return base + ending;
+}
+
+bool has_volume_number(const std::string& name) {
+  const size_t size = name.size();
+  return size > 3 && name[size - 3] == '.' && is_digit(name[size - 2]) && is_digit(name[size - 1]);
 }
 
 std::string encode_volume_header(const VolumeHeader& header) {

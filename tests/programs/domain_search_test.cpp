@@ -461,6 +461,17 @@ TEST_F(FamilyLibraries, ListTheirRecordsWithAnyLineEnds) {
   EXPECT_EQ(read("other_ends.rps"), read("records.rps"));
 }
 
+TEST_F(FamilyLibraries, HaveNoFrequenciesBeyondReason) {
+  run_all(
+      "qprofile -d relatives -i one.fa -j 3 -J T -u 1 -C one.asnt -o report; echo one.asnt >text");
+  run_all("domdbmake -i text");
+  for (const char* ratio : {"400", "40"}) {
+    const std::string change =
+        std::string("sed -i '0,/{ [1-9][0-9]*, 10, .*}/s//{ 1, 10, ") + ratio;
+    EXPECT_EQ(run(change + " }/' one.asnt && domdbmake -i text").status, 5) << ratio;
+  }
+}
+
 TEST_F(FamilyLibraries, KeepScoresAndTheirFactorTogether) {
   run_all(
       "domdbmake -i records -b T -n by_three -S 3 && domdbmake -i records -b T -n about -S 2.7");
@@ -539,6 +550,12 @@ TEST_F(FamilyLibraries, AreNotScannedWhenTheyAreDamaged) {
     EXPECT_EQ(outcome.status, 1) << c.command;
     EXPECT_NE(outcome.err.find(c.message), std::string::npos) << c.command << outcome.err;
   }
+}
+
+TEST_F(FamilyLibraries, AreNotScannedWithEarlierMatrices) {
+  run_all("mtxbuild -P library -z 100000");
+  EXPECT_NE(run("profscan -P library -i one.fa").err.find("Unable to open"), std::string::npos);
+  EXPECT_NE(run("qdomain -d library -i one.fa").err.find("no domains"), std::string::npos);
 }
 
 TEST_F(FamilyLibraries, TellWhichGapCostsTheirStatisticsAreFor) {

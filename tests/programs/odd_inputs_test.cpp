@@ -121,6 +121,9 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
       {"seqdbmake -i p.fa -n taken", "Could not write taken.phr: Is a directory"},
       {"seqdbmake -i p.fa -n old", "Could not write old.ppi: Is a directory"},
       {"seqdbfetch -d p -s missing", "missing"},
+      {"seqdbfetch -d 'my db' -D 1", "write '\"my db\"'"},
+      {"seqdbfetch -d p.fa -D 1", "p.fa is a file, but no database"},
+      {"seqdbfetch -d n -p T -D 1", "n holds nucleotides"},
       {"seqdbfetch -d p -D 1 > /dev/full", "write"},
   };
   for (const auto& [line, message] : cases) {
@@ -134,6 +137,8 @@ TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
   write("none.fa", "");
   write("no_pattern", "A-C-D\n");
   write("names", "M1.1\nM2.1\n");
+  write("page", "<html>The file that you look for has been moved to another place</html>\n");
+  const std::string no_title = " begins without a title (\">\")";
   const std::string molecule = " seems to hold nucleotides, but was read as proteins\n";
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"qmain -p quorlp -d p -i n.fa -F F", "The query file" + molecule},
@@ -144,6 +149,9 @@ TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
       {"motifseed -p seedp -d p -i p.fa -k no_pattern", "The hit file tells no place"},
       {"motifseed -p patseedp -d p -i none.fa -k no_pattern", "No query in none.fa"},
       {"seqdbmake -i none.fa", "none.fa holds no sequences"},
+      {"seqdbmake -i page", "page" + no_title},
+      {"qmain -p quorlp -d p -i page", "The input" + no_title},
+      {"qprofile -d p -i page", "The input" + no_title},
       {"seqdbmake -i none.fa -a T", "none.fa holds no sequences of proteins"},
       {"qmain -p quorlp -d p -i p.fa -l names", "names holds no numbers"},
   };

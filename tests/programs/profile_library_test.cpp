@@ -93,8 +93,9 @@ TEST_F(ProfileLibraries, AreRefusedWithTheReason) {
            Case{"mv lib/b.csq lib/set; sed -i s/b.csq/set/ lib/set.sn", "mtxprep",
                 "lib/set is itself a source file"},
            Case{": >lib/set.mn; : >lib/set.sn", "mtxprep", "The library has no profiles"},
-           Case{"mtxprep -P lib/set -r F; mtxbuild -P lib/set -z 1 -S 10", "profscan -i lib/a.csq",
-                "set.mat is not that of the last mtxbuild"},
+           Case{"mtxprep -P lib/set -r F; cp lib/set.mat old; mtxbuild -P lib/set -z 1 -S 10; "
+                "mv old lib/set.mat",
+                "profscan -i lib/a.csq", "set.mat is not that of the last mtxbuild"},
            Case{"mtxprep -P lib/set -r F; cp lib/set.pn lib/other.pn; cp lib/set.sn lib/other.sn; "
                 "mtxbuild -P lib/other -z 1 -S 10",
                 "profscan -i lib/a.csq", "Matrix file lib/a.mtx was made for another library"},

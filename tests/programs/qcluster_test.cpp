@@ -6,6 +6,7 @@
 #include <numeric>
 #include <vector>
 
+#include "tests/programs/killed_builds.h"
 #include "tests/programs/run_program.h"
 #include "tests/random_sequences.h"
 
@@ -234,6 +235,27 @@ TEST_F(Qcluster, GoesOnWhereARunWasInterrupted) {
                 .out.find(" Finish clustering of 210 queries, starting from query " +
                           std::to_string(next)),
             std::string::npos);
+}
+
+TEST_F(Qcluster, KeepsTheEarlierPairsUntilAllAreFound) {
+  ASSERT_EQ(run("seqdbmake -i in.fa -o T -n db").status, 0);
+  const std::string usual = clusters("-d db -s all");
+  const std::string file = read("all");
+  for (int change = 1;; ++change) {
+    write("all", "earlier");
+    const testing::Killed killed = testing::kill_at(change, "qcluster -v F -d db -s all");
+    if (killed == testing::Killed::kNotAllowed) GTEST_SKIP() << "programs can't be traced here";
+    if (killed == testing::Killed::kTooLate) break;
+    if (read("all") == "earlier") {
+      std::filesystem::remove("all");
+      EXPECT_NE(run("qcluster -r all").err.find("Complete it with -C T"), std::string::npos);
+    }
+    EXPECT_EQ(clusters("-d db -s all -C T"), usual) << change;
+    EXPECT_EQ(read("all"), file) << change;
+  }
+  EXPECT_FALSE(std::filesystem::exists("all.unfinished"));
+  // One run at a time writes it.
+  EXPECT_EQ(run("exec 3>all.unfinished; flock 3; qcluster -d db -s all").status, 1);
 }
 
 TEST_F(Qcluster, ShowsListedSequencesOnly) {

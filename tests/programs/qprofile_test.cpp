@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/programs/killed_builds.h"
 #include "tests/programs/run_program.h"
 #include "tests/random_sequences.h"
 
@@ -103,6 +104,27 @@ TEST_F(ProfileSearches, GoOnFromACheckpointWithTheRoundThatWroteIt) {
     const Outcome outcome = run(damage + "; qprofile -d family -i query.fa -R bad");
     EXPECT_EQ(outcome.status, 1) << damage;
     EXPECT_NE(outcome.err.find("Error recovering from checkpoint"), std::string::npos) << damage;
+  }
+}
+
+TEST_F(ProfileSearches, KeepTheEarlierCheckpointUntilTheNewOneIsComplete) {
+  for (const std::string kind : {"0", "2"}) {
+    const std::string search =
+        "qprofile -d family -i query.fa -j 2 -J T -o /dev/null -C saved -u " + kind;
+    ASSERT_EQ(run(search).status, 0);
+    const std::string complete = read("saved");
+    write("saved", "earlier");
+    bool was_earlier = false;
+    for (int change = 1;; ++change) {
+      const testing::Killed killed = testing::kill_at(change, search);
+      if (killed == testing::Killed::kNotAllowed) GTEST_SKIP() << "programs can't be traced here";
+      if (killed == testing::Killed::kTooLate) break;
+      const std::string saved = read("saved");
+      EXPECT_TRUE(saved == complete || saved == "earlier") << kind << " " << change;
+      was_earlier |= saved == "earlier";
+    }
+    EXPECT_TRUE(was_earlier);
+    EXPECT_EQ(read("saved"), complete);
   }
 }
 

@@ -52,6 +52,41 @@ TEST_F(ReplacedDatabases, TakeTheirPlacesTogetherWithTheNamesOfTheirInputs) {
   EXPECT_EQ(run("ls -d x.?new*").out, "");
 }
 
+TEST_F(ReplacedDatabases, TakeTheNamesOfTheirFormerInputsWithThem) {
+  for (const char* name : {"a", "b", "c"}) write(name, sequences(name, 3, 50));
+  write("mine.pal", "TITLE mine\nDBLIST x\nFIRST_OID 1\nLAST_OID 2\n");
+  testing::expect_whole_after_kills(
+      run, {"seqdbmake -i 'a b' -n x", "seqdbmake -i 'c b' -n x"},
+      "for name in a b; do seqdbfetch -d $name -D 1 || echo none; done");
+  EXPECT_EQ(run("ls *.pal").out, "b.pal\nc.pal\nmine.pal\n");
+
+  // One of several volumes may be replaced, too. Only names that lead there go with it.
+  write("long", sequences("long", 2, 130'000));
+  ASSERT_EQ(run("seqdbmake -i 'long b' -n x -v 1 && seqdbmake -i a -n x.00").status, 0);
+  EXPECT_EQ(run("ls *.pal").out, "b.pal\nmine.pal\nx.pal\n");
+  EXPECT_EQ(run("seqdbfetch -d x -D 1 | grep -o '[a-z]*[0-9]$'").out,
+            "a0\na1\na2\nlong1\nb0\nb1\nb2\n");
+}
+
+// Where it isn't known that they have to go.
+TEST_F(ReplacedDatabases, AreNotTakenForThoseOfFormerInputs) {
+  for (const std::string letter : {"p", "n"}) {
+    const std::string build = letter == "p" ? "seqdbmake " : "seqdbmake -p F ";
+    run("rm -rf old new; mkdir old new");
+    for (const char* name : {"old/a", "old/b", "new/a", "new/b"}) {
+      write(name, ">" + std::string(name) + "\n" + random_.dna(50 + random_.below(50)) + "\n");
+    }
+    ASSERT_EQ(run(build + "-i 'old/a old/b' -n x").status, 0);
+    EXPECT_EQ(run("seqdbfetch -d old/b -D 1").status, 0);
+    ASSERT_EQ(run(build + "-i 'new/a new/b' -n x").status, 0);
+    const Outcome outcome = run("seqdbfetch -d old/b -D 1");
+    EXPECT_EQ(outcome.out, "");
+    EXPECT_NE(outcome.err.find("The alias file of old/b is for sequences"), std::string::npos)
+        << outcome.err;
+    run("rm x.*");
+  }
+}
+
 TEST_F(ReplacedDatabases, MayBeAliasFilesOverSeveralVolumes) {
   write("kx.fa",
         ">kx|1 a\n" + random_.protein(130'000) + "\n>kx|2 b\n" + random_.protein(130'000) + "\n");

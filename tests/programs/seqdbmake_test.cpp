@@ -190,6 +190,15 @@ TEST_F(Seqdbmake, TellsOfInputsThatCanNotHaveTheirName) {
   EXPECT_NE(fetched("-d b.fa -D 1").find(" b\nMC\n"), std::string::npos);
 }
 
+TEST_F(Seqdbmake, TakesAnInputWithABlankInItsName) {
+  write("my prot.fa", ">a\nMKV\n");
+  write("b.fa", ">b\nMC\n");
+  ASSERT_EQ(run("seqdbmake -i 'my prot.fa' && seqdbmake -i '\"my prot.fa\" b.fa' -n x").status, 0);
+  for (const char* name : {"'\"my prot.fa\"'", "x"}) {
+    EXPECT_NE(fetched(std::string("-D 1 -d ") + name).find(" a\nMKV\n"), std::string::npos) << name;
+  }
+}
+
 TEST_F(Seqdbmake, NamesInputsThatAreLinks) {
   write("x", ">x\nMKV\n");
   write("b.fa", ">b\nMC\n");

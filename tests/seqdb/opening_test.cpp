@@ -171,6 +171,15 @@ TEST_F(Opening, FailsWhenARestrictionCantBeRead) {
   EXPECT_FALSE(open("v"));
 }
 
+TEST_F(Opening, FailsWhenARangeHasNoSequences) {
+  write_proteins("v", {"MK", "MKV"});
+  for (const char* range : {"FIRST_OID 1\nLAST_OID -2147483648", "FIRST_OID 2\nLAST_OID 1",
+                            "FIRST_OID 3\nLAST_OID 9", "FIRST_OID 1"}) {
+    write("range.pal", std::string("DBLIST v\n") + range + "\n");
+    EXPECT_FALSE(open("range")) << range;
+  }
+}
+
 TEST_F(Opening, RestrictsWithMasksAndRanges) {
   write_proteins("v", {"MK", "MKV", "MKVL", "MKVLA", "MKVLAG"});
   write("odd.msk", number(63) + number(0b010101u << 26) + number(0xFFFFFFFF));  // and more

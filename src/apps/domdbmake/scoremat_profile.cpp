@@ -1,7 +1,6 @@
 #include "apps/domdbmake/scoremat_profile.h"
 
 #include <algorithm>
-#include <cmath>
 #include <span>
 #include <utility>
 #include <vector>
@@ -15,6 +14,7 @@
 #include "objects/sequence.h"
 #include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
+#include "search_api/checkpoint_reader.h"
 #include "search_api/scoremat_values.h"
 #include "search_core/engine/numeric.h"
 #include "search_core/stats/alphabet.h"
@@ -73,7 +73,7 @@ int32_t RPSUpdateStatistics(const Pssm& pssm, std::span<const double> ratios,
   bool sound = true;
   const ScorematList list = visit_scoremat_values(
       pssm, pssm.numRows, ratios, [&](int32_t position, int32_t letter, double ratio) {
-        sound &= ratio >= 0 && std::isfinite(ratio);
+        sound &= is_frequency(ratio);
         if (letter < kAminoAcidCodes) {
           data.freq_ratios[position][letter] = ratio;
         }

@@ -132,6 +132,11 @@ int16_t Qel_Main() {
   // What isn't complete goes with the program, however that ends.
   static const auto new_files = UnfinishedFiles::of(options[kLibrary].strvalue, true);
   if (!new_files) return 1;
+  // mtxprep has made these of the earlier matrices.
+  const std::string base = options[kLibrary].strvalue;
+  for (const std::string& old_file : {names.mat, base + ".rps", base + ".loo"}) {
+    new_files->add_old_file(old_file);
+  }
   const auto create = [](const std::string& path) {
     return Qel_FileOpen(new_files->path_of(path).c_str(), "w");
   };

@@ -2,6 +2,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <optional>
 #include <span>
 #include <sstream>
@@ -21,6 +23,7 @@
 #include "runtime/settings/arguments.h"
 #include "runtime/text/text.h"
 #include "search_api/program_start.h"
+#include "seqdb/file_places.h"
 
 namespace quorl {
 
@@ -158,16 +161,20 @@ ClusterParameters wanted_links() {
           .score_threshold = options[kScore].floatvalue};
 }
 
-int16_t damaged(Option option) {
-  return refuse(std::string("qcluster: ") + options[option].strvalue +
-                " is damaged or no neighbors file");
+int16_t damaged(const std::string& name) {
+  return refuse("qcluster: " + name + " is damaged or no neighbors file");
 }
 
 int16_t recluster(std::FILE* output) {
+  const std::string name = options[kRestore].strvalue, unfinished = unfinished_neighbours(name);
+  if (!path_exists(name) && path_exists(unfinished)) {
+    return refuse("qcluster: " + unfinished +
+                  " is that of an interrupted run. Complete it with -C T");
+  }
   const OwnedFile file =
       open_file(kRestore, "rb", "qcluster: Unable to open neighbors file", " for reading");
   const std::optional<SequenceList> sequences = read_sequences(file.get());
-  if (!sequences) return damaged(kRestore);
+  if (!sequences) return damaged(name);
   std::vector<bool> marks(sequences->lengths.size(), true);
   if (options[kIdList].strvalue) {
     const OwnedFile list =
@@ -177,10 +184,9 @@ int16_t recluster(std::FILE* output) {
   Clusters clusters(sequences->count());
   const std::optional<StoredPairs> pairs =
       ReclusterFromFile(file.get(), *sequences, marks, wanted_links(), &clusters);
-  if (!pairs) return damaged(kRestore);
+  if (!pairs) return damaged(name);
   if (pairs->end != std::ftell(file.get())) {
-    return refuse(std::string("qcluster: ") + options[kRestore].strvalue +
-                  " ends within a pair of neighbors. Complete it with -C T");
+    return refuse("qcluster: " + name + " ends within a pair of neighbors. Complete it with -C T");
   }
   QuorlClusterNeighbours(clusters, *sequences, marks, output);
   return 0;
@@ -203,25 +209,53 @@ OwnedReadDB open_database(bool is_protein) {
   return database;
 }
 
-// Takes what an unfinished run has written. Another status than 0 after a message.
-int16_t restore(std::FILE* file, SequenceList* sequences, Clusters* clusters, StoredPairs* stored) {
-  const char* name = options[kSave].strvalue;
-  std::optional<SequenceList> listed = read_sequences(file);
-  if (!listed) return damaged(kSave);
-  if (listed->lengths != sequences->lengths) {
-    return refuse(std::string("qcluster: ") + name + " belongs to other sequences");
+// Takes what an unfinished run has written behind its list of sequences. Another status than 0
+// after a message.
+int16_t restore(const NeighbourOutput& neighbours, SequenceList listed, SequenceList* sequences,
+                Clusters* clusters, StoredPairs* stored) {
+  if (listed.lengths != sequences->lengths) {
+    return refuse("qcluster: " + neighbours.name() + " belongs to other sequences");
   }
-  const std::vector<bool> all(listed->lengths.size(), true);
-  std::optional<StoredPairs> pairs =
-      ReclusterFromFile(file, *listed, all, wanted_links(), clusters);
-  if (!pairs) return damaged(kSave);
-  *sequences = std::move(*listed);
+  std::FILE* const file = neighbours.file();
+  const std::vector<bool> all(listed.lengths.size(), true);
+  std::optional<StoredPairs> pairs = ReclusterFromFile(file, listed, all, wanted_links(), clusters);
+  if (!pairs) return damaged(neighbours.name());
+  *sequences = std::move(listed);
   *stored = std::move(*pairs);
   // The last pair may have been cut off.
   if (ftruncate(fileno(file), stored->end) != 0 || std::fseek(file, 0, SEEK_END) != 0) {
-    return refuse(std::string("qcluster: Unable to write to ") + name);
+    return refuse("qcluster: Unable to write to " + neighbours.name());
   }
   return 0;
+}
+
+// Opens the file that pairs are saved in, and takes what an unfinished run has written there. None
+// after a message.
+std::optional<NeighbourOutput> open_neighbours(bool resumes, SequenceList* sequences,
+                                               Clusters* clusters, StoredPairs* stored) {
+  const std::string place = options[kSave].strvalue;
+  NeighbourOutput neighbours(place, resumes);
+  std::FILE* const file = neighbours.file();
+  if (!file) {
+    refuse("quorl: Unable to open log file " + place + " for " +
+           (resumes ? "appending: " : "writing: ") + std::strerror(errno));
+    return std::nullopt;
+  }
+  std::setvbuf(file, nullptr, _IONBF, 0);  // what is written outlives the program
+  std::optional<SequenceList> listed;
+  if (resumes) listed = read_sequences(file);
+  if (resumes && !listed && neighbours.is_finished()) {
+    damaged(place);
+    return std::nullopt;
+  }
+  if (listed && restore(neighbours, *listed, sequences, clusters, stored) != 0) return std::nullopt;
+  // A run that was interrupted at its start hasn't even left its list.
+  if (!neighbours.begin(!listed)) {
+    refuse("qcluster: Unable to write to " + place);
+    return std::nullopt;
+  }
+  if (!listed) write_sequences(*sequences, file);
+  return neighbours;
 }
 
 int16_t search(std::FILE* progress, std::FILE* output) {
@@ -237,19 +271,12 @@ int16_t search(std::FILE* progress, std::FILE* output) {
   SequenceList sequences = list_sequences(database.get());
   remove_temporary_database();  // nothing else of it will be opened
 
-  OwnedFile neighbours;
+  std::optional<NeighbourOutput> neighbours;
   Clusters clusters(sequences.count());
   StoredPairs stored;
   if (saved) {
-    neighbours = resumes
-                     ? open_file(kSave, "ab+", "quorl: Unable to open log file", " for appending")
-                     : open_file(kSave, "wb+", "quorl: Unable to open log file", " for writing");
-    std::setvbuf(neighbours.get(), nullptr, _IONBF, 0);  // what is written outlives the program
-    if (!resumes || Qel_FileLength(saved) == 0) {
-      write_sequences(sequences, neighbours.get());
-    } else if (restore(neighbours.get(), &sequences, &clusters, &stored) != 0) {
-      return 1;
-    }
+    neighbours = open_neighbours(resumes, &sequences, &clusters, &stored);
+    if (!neighbours) return 1;
   }
 
   const std::string count = std::to_string(sequences.count()) + " queries";
@@ -261,12 +288,15 @@ int16_t search(std::FILE* progress, std::FILE* output) {
                                   .sequences = sequences,
                                   .wanted = wanted_links(),
                                   .clusters = clusters,
-                                  .neighbour_file = neighbours.get(),
+                                  .neighbour_file = neighbours ? neighbours->file() : nullptr,
                                   .progress = progress};
   if (!(is_protein ? search_proteins(search, stored) : search_nucleotides(search))) return 1;
   const std::vector<bool> all(sequences.lengths.size(), true);
   QuorlClusterNeighbours(clusters, sequences, all, output);
-  return !neighbours || Qel_FileClose(neighbours.release()) ? 0 : 1;
+  if (neighbours && !neighbours->finish()) {
+    return refuse(std::string("qcluster: Unable to write to ") + saved);
+  }
+  return 0;
 }
 
 }  // namespace

@@ -1,9 +1,17 @@
 #include "apps/qcluster/neighbour_file.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
+#include <filesystem>
 #include <string_view>
 
-#include "runtime/files/files.h"
+#include "seqdb/file_places.h"
+#include "seqdb/volume_format.h"
 
 namespace quorl {
 
@@ -60,6 +68,65 @@ void write_sequences(const SequenceList& sequences, std::FILE* file) {
 }
 
 void write_neighbours(std::span<const Neighbours> pairs, std::FILE* file) { write(pairs, file); }
+
+std::string unfinished_neighbours(const std::string& place) { return place + kUnfinished; }
+
+NeighbourOutput::NeighbourOutput(const std::string& place, bool goes_on) : place_(place) {
+  struct stat old = {};
+  const bool has_old = ::stat(place.c_str(), &old) == 0;
+  if (standard_stream(place.c_str()) || (has_old && !S_ISREG(old.st_mode))) {  // a pipe, a device
+    unfinished_ = name_ = place;
+    file_.reset(Qel_FileOpen(place.c_str(), "wb"));
+    return;
+  }
+  if (has_old && std::filesystem::is_symlink(place)) place_ = std::filesystem::canonical(place);
+  unfinished_ = unfinished_neighbours(place_);
+  if (has_old && ::access(place.c_str(), W_OK) != 0) return;
+  const mode_t mode = has_old ? old.st_mode & 0777 : 0666;
+  const bool is_left_in_place = goes_on && has_old && !path_exists(unfinished_);
+  // Where nothing can be created beside it, it is written in its place.
+  if (is_left_in_place || (!open(unfinished_, mode) && errno != EWOULDBLOCK)) open(place_, mode);
+}
+
+// One run at a time writes it. What another user has put beside it isn't taken for it. Sets errno.
+bool NeighbourOutput::open(const std::string& name, mode_t mode) {
+  for (;;) {
+    const int file = ::open(name.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, mode);
+    if (file < 0) return false;
+    file_.reset(::fdopen(file, "r+b"));
+    struct stat status = {}, there;
+    ::fstat(file, &status);
+    const bool is_own = name == place_ || (S_ISREG(status.st_mode) && status.st_uid == ::geteuid());
+    const bool is_busy = ::flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (!is_own || is_busy) {
+      file_.reset();
+      errno = is_busy ? EWOULDBLOCK : EPERM;
+      return false;
+    }
+    // The run before may just have finished it.
+    if (::lstat(name.c_str(), &there) != 0 || there.st_ino != status.st_ino) continue;
+    name_ = name;
+    return true;
+  }
+}
+
+bool NeighbourOutput::is_finished() const {
+  struct stat status;
+  return name_ == place_ && ::fstat(fileno(file()), &status) == 0 && status.st_size > 0;
+}
+
+bool NeighbourOutput::begin(bool anew) {
+  if (place_ == unfinished_) return true;
+  if (name_ == place_ && Qel_FileRename(place_.c_str(), unfinished_.c_str())) name_ = unfinished_;
+  if (!anew) return true;
+  std::rewind(file());
+  return ::ftruncate(fileno(file()), 0) == 0;
+}
+
+bool NeighbourOutput::finish() {
+  return Qel_FileClose(file_.release()) &&
+         (name_ == place_ || Qel_FileRename(name_.c_str(), place_.c_str()));
+}
 
 std::optional<SequenceList> read_sequences(std::FILE* file) {
   int32_t start[2];

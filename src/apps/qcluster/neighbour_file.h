@@ -3,14 +3,19 @@
 //
 // Numbers stand in the byte order of the machine. First comes the kind of the identifiers and how
 // many numbers, or bytes of text, they take; then the identifiers, the lengths and the pairs.
+// Nothing marks the end: "pairs" is called "pairs.unfinished" until the search has ended.
 #pragma once
+
+#include <sys/types.h>
 
 #include <cstdint>
 #include <cstdio>
 #include <optional>
 #include <span>
+#include <string>
 
 #include "apps/qcluster/sequence_list.h"
+#include "runtime/files/owned_file.h"
 
 namespace quorl {
 
@@ -27,6 +32,29 @@ static_assert(sizeof(Neighbours) == 32);
 // of each call are there when the program is interrupted.
 void write_sequences(const SequenceList& sequences, std::FILE* file);
 void write_neighbours(std::span<const Neighbours> pairs, std::FILE* file);
+
+// The file of a search that is under way.
+class NeighbourOutput {
+ public:
+  // Opens what an interrupted run has left, if the search goes on with it.
+  NeighbourOutput(const std::string& place, bool goes_on);
+
+  std::FILE* file() const { return file_.get(); }  // null, with errno, when it can't be opened
+  const std::string& name() const { return name_; }
+  // Does it have its final name, and isn't empty? Then it must not be lost.
+  bool is_finished() const;
+  // Empties it, or lets pairs be added.
+  bool begin(bool anew);
+  bool finish();
+
+ private:
+  bool open(const std::string& name, mode_t mode);
+
+  std::string place_, unfinished_;
+  std::string name_;  // one of both
+  OwnedFile file_;
+};
+std::string unfinished_neighbours(const std::string& place);
 
 // None when the file is no such file or ends too early.
 std::optional<SequenceList> read_sequences(std::FILE* file);

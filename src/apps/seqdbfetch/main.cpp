@@ -123,6 +123,10 @@ int16_t Qel_Main() {
   static char buffer[kOutputBuffer];  // which standard output has to the end
   std::setvbuf(out, buffer, _IOFBF, sizeof buffer);
   const int status = Seqdbfetch_Search_ex(request, out);
+  if (status == kFetchNoDatabase) {
+    ErrSetMessageLevel(SEV_WARNING);
+    explain_missing_database(request.databases, request.molecule);
+  }
   return Qel_FileClose(out) ? int16_t(status) : 1;
 }
 

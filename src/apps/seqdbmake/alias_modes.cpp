@@ -242,9 +242,9 @@ bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedIn
       return false;
     }
     // Of an earlier run, which may have found it in more volumes or in other places.
-    std::vector<std::string> old_names = listed_volumes(input.name, options.is_protein).own;
-    old_names.push_back(input.name);
-    for (const std::string& name : old_names) {
+    ListedVolumes old = listed_volumes(input.name, options.is_protein);
+    if (!old.has_others) old.own.push_back(input.name);
+    for (const std::string& name : old.own) {
       const std::string old_alias = alias_path(name, options.is_protein);
       if (may_replace(old_alias)) files.add_old_file(old_alias);
     }

@@ -9,6 +9,7 @@
 #include "objects/entry.h"
 #include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
 #include "search_api/program_start.h"
@@ -81,6 +82,12 @@ std::string text(decltype(options_table)::Letter option) {
   return value ? value : "";
 }
 
+// Several are separated by blanks, which one file's name may have, too.
+std::vector<std::string> input_files(const std::string& names) {
+  if (Qel_FileLengthEx(names.c_str()) >= 0) return {names};
+  return readdb_parse_db_names(names);
+}
+
 int16_t refuse(const char* reason) {
   post_error("seqdbmake", SEV_FATAL, 1, 0, "%s", reason);
   return 1;
@@ -126,7 +133,7 @@ int16_t Qel_Main() {
   constexpr int32_t kMaxVolumeSize = 16000;
   const int32_t volume_size = options_table[kVolumeSize].intvalue;
   if (volume_size > kMaxVolumeSize) return refuse("Volume size may not exceed 16 gigabases.\n");
-  const std::vector<std::string> inputs = readdb_parse_db_names(text(kInput));
+  const std::vector<std::string> inputs = input_files(text(kInput));
   if (inputs.size() > 1) {
     if (text(kBaseName).empty()) {
       return refuse("Database base name must be provided with multiple input files\n");

@@ -12,6 +12,7 @@
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/replacing_file.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -79,13 +80,14 @@ bool write_file(std::FILE* file, const ScoreTable<double>& target_freqs, const u
 bool posTakeCheckpoint(const ScoreTable<double>& target_freqs, const uint8_t* query,
                        const char* filename, QuorlErrorList* messages) {
   constexpr char kFunction[] = "posTakeCheckpoint";
-  std::FILE* file = Qel_FileOpen(filename, "wb");
+  ReplacingFile new_file(filename);
+  std::FILE* file = Qel_FileOpen(new_file.path().c_str(), "wb");
   if (!file) {
     tell(messages, kFunction, "Could not open checkpoint file");
     return false;
   }
   const bool written = write_file(file, target_freqs, query);
-  if (Qel_FileClose(file) && written) return true;
+  if (Qel_FileClose(file) && written && new_file.take_place()) return true;
   tell(messages, kFunction, "Could not write checkpoint file");
   return false;
 }
@@ -112,7 +114,8 @@ bool posTakeScoremat(const ScoreTable<double>& target_freqs, const char* filenam
   search->gapOpen = gap_open;
   search->gapExtend = gap_extend;
 
-  AsnIo* stream = AsnIoOpen(filename, format == kCheckpointAsnText ? "w" : "wb");
+  ReplacingFile new_file(filename);
+  AsnIo* stream = AsnIoOpen(new_file.path().c_str(), format == kCheckpointAsnText ? "w" : "wb");
   if (!stream) {
     post_error("LegacyEngine", SEV_FATAL, 1, 0, "Unable to open matrix output file %s\n", filename);
     return false;
@@ -123,8 +126,9 @@ bool posTakeScoremat(const ScoreTable<double>& target_freqs, const char* filenam
   pssm->query = &entry;
   const bool written = PssmWithParametersAsnWrite(record.get(), stream, nullptr);
   pssm->query = nullptr;  // the caller's
-  const bool saved = AsnIoFlush(stream) && written;
+  const bool flushed = AsnIoFlush(stream) && written;
   AsnIoClose(stream);
+  const bool saved = flushed && new_file.take_place();
   if (!saved) tell(messages, "posTakeScoremat", "Could not write checkpoint file");
   return saved;
 }

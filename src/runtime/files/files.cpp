@@ -21,12 +21,6 @@ namespace {
 
 std::atomic<FileOpenHook> open_hook;
 
-// Null for the name of a file.
-std::FILE* standard_stream(const char* name) {
-  if (Qel_StringCmp(name, "stdin") == 0) return stdin;
-  if (Qel_StringCmp(name, "stdout") == 0) return stdout;
-  return Qel_StringCmp(name, "stderr") == 0 ? stderr : nullptr;
-}
 bool is_standard(std::FILE* stream) {
   return stream == stdin || stream == stdout || stream == stderr;
 }
@@ -41,6 +35,12 @@ bool fits(size_t size, size_t count, const char* message) {
 void post_write_error() { post_error("CoreLib", SEV_FATAL, 2, 5, "File write error"); }
 
 }  // namespace
+
+std::FILE* standard_stream(const char* name) {
+  if (Qel_StringCmp(name, "stdin") == 0) return stdin;
+  if (Qel_StringCmp(name, "stdout") == 0) return stdout;
+  return Qel_StringCmp(name, "stderr") == 0 ? stderr : nullptr;
+}
 
 void Qel_SetFileOpenHook(FileOpenHook hook) { open_hook = hook; }
 

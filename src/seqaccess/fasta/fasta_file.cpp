@@ -8,7 +8,8 @@ bool FastaFile::next() {
   has_title_ = false;
   const int first = find_fasta_record(lines_);
   if (!begins_fasta_record(first)) return false;
-  if (first == '>') {
+  has_definition_ = first == '>';
+  if (has_definition_) {
     std::string_view line;
     lines_.next(&line);
     line.remove_prefix(1);

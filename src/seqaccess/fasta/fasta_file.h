@@ -22,7 +22,8 @@ class FastaFile {
   bool next();
   bool at_end() { return !std::ferror(file_) && lines_.peek() == EOF; }
 
-  const std::string& id() const { return id_; }  // its text, empty when there is none
+  bool has_definition() const { return has_definition_; }  // a line with ">"
+  const std::string& id() const { return id_; }            // its text, empty when there is none
   const char* title() const { return has_title_ ? title_.c_str() : nullptr; }
   // One residue a byte, in the alphabet SEQCODE_ZORVSTDAA or SEQCODE_ZORV8NA.
   std::span<const uint8_t> residues() const { return residues_.residues(); }
@@ -35,7 +36,7 @@ class FastaFile {
   ResidueReader residues_;
   const bool parse_ids_;
   std::string id_, title_;
-  bool has_title_ = false;
+  bool has_definition_ = false, has_title_ = false;
 };
 
 }  // namespace quorl

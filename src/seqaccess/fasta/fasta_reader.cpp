@@ -222,6 +222,8 @@ SeqEntry* FastaToSeqEntryInternalExEx(FastaInput& input, const FastaReadOptions&
     }
   } else {
     sequence->id = make_up_id(options);
+    // Whoever wants to know what is left out reads the file of a user, not one of a matrix library.
+    if (input.file && results.removed) warn_of_missing_title("The input");
   }
   if (options.register_record) SeqMgrAddToBioseqIndex(sequence);
   if (sequence->repr == REPR_VIRTUAL) return entry.release();
@@ -343,6 +345,11 @@ void warn_of_replaced_id(const std::string& text, const SeqId* id, const char* a
   if (text.empty()) return;
   post_new_name(text, "is not a known kind of identifier", id,
                 (std::string(". To keep such names ") + advice).c_str());
+}
+
+void warn_of_missing_title(const char* file) {
+  post_error("tofasta", SEV_WARNING, 0, 0,
+             "%s begins without a title (\">\"): what it holds was read as a sequence", file);
 }
 
 }  // namespace quorl

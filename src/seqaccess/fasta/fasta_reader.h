@@ -83,5 +83,7 @@ SeqId* id_of_definition(const char* text);
 // identifier, and tells how to keep such names. Nothing to warn of when there was no text.
 void warn_of_replaced_id(const std::string& text, const SeqId* id,
                          const char* advice = "replace the \"|\"");
+// Warns that a file begins without a definition line: it may be no FASTA file.
+void warn_of_missing_title(const char* file);
 
 }  // namespace quorl

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -21,10 +22,12 @@
 #include "runtime/version.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqdb/alias_file.h"
+#include "seqdb/file_places.h"
 #include "seqdb/index/output_file.h"
 #include "seqdb/volume_format.h"
 #include "seqdb/write/dump_info.h"
 #include "seqdb/write/id_keys.h"
+#include "seqdb/write/input_aliases.h"
 #include "seqdb/write/stored_lines.h"
 #include "seqdb/write/stored_residues.h"
 #include "seqdb/write/taxid_table.h"
@@ -303,19 +306,38 @@ bool Volume::write_index_file() {
   return index.close();
 }
 
+// Another run may just have made the database of other inputs. So it is locked before one can tell
+// which names go with it, and again with these. Null after a message.
+std::unique_ptr<UnfinishedFiles> lock_names(const SDMOptions& options,
+                                            std::vector<InputAlias>* old_inputs) {
+  std::set<std::string> names(options.other_names.begin(), options.other_names.end());
+  for (;;) {
+    auto files =
+        UnfinishedFiles::of(options.base_name, options.is_protein, {names.begin(), names.end()});
+    if (!files) return nullptr;
+    *old_inputs = find_input_aliases(options);
+    const size_t locked = names.size();
+    for (const InputAlias& alias : *old_inputs) names.insert(alias.input);
+    if (names.size() == locked) return files;
+  }
+}
+
 }  // namespace
 
 struct SDMWriter {
-  SDMWriter(SDMOptions* for_options, std::unique_ptr<UnfinishedFiles> new_files)
+  SDMWriter(SDMOptions* for_options, std::unique_ptr<UnfinishedFiles> new_files,
+            std::vector<InputAlias> of_old_inputs)
       : options(for_options),
         name(for_options->base_name),
         files(std::move(new_files)),
+        old_inputs(std::move(of_old_inputs)),
         base(files->path_of(name)),
         residues(for_options->is_protein, for_options->version != kTextHeaders) {}
 
   SDMOptions* options;
   const std::string name;  // of the database
   std::unique_ptr<UnfinishedFiles> files;
+  const std::vector<InputAlias> old_inputs;
   const std::string base;  // of the new files
   StoredResidues residues;
   std::unique_ptr<Volume> volume;
@@ -350,6 +372,13 @@ bool SDMWriter::replace_old_files() const {
     const std::string alias = volume_file_name(old_volume, is_protein, volume_file::kAlias);
     if (!is_hidden) files->add_old_file(alias);
     for (const std::string& file : volume_files(old_volume, is_protein)) files->add_old_file(file);
+    const std::string place = canonical_place(old_volume);
+    for (const InputAlias& input : old_inputs) {
+      if (input.volume != place) continue;
+      for (const std::string& file : input.files) {
+        if (may_replace(file)) files->add_old_file(file);
+      }
+    }
   }
   if (!files->replace()) return false;
   if (is_hidden) {
@@ -390,9 +419,10 @@ OwnedSDMWriter SeqdbmakeInit(SDMOptions* options) {
     post_error("seqdb", SEV_ERROR, 0, 0, "No database name was specified");
     return nullptr;
   }
-  auto files = UnfinishedFiles::of(options->base_name, options->is_protein, options->other_names);
+  std::vector<InputAlias> old_inputs;
+  auto files = lock_names(*options, &old_inputs);
   if (!files || !SDMCleanUp(*options)) return nullptr;
-  OwnedSDMWriter writer(new SDMWriter(options, std::move(files)));
+  OwnedSDMWriter writer(new SDMWriter(options, std::move(files), std::move(old_inputs)));
   return writer->open_volume(writer->base) ? std::move(writer) : nullptr;
 }
 

@@ -118,6 +118,7 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
   bool is_empty = true;
   for (int32_t number = options.total_seqs + 1; input.next(); ++number) {
     is_empty = false;
+    if (!input.has_definition()) warn_of_missing_title(path);
     const std::string removed = input.removal_report();
     const bool has_message = !removed.empty() || input.residues().empty();
     Owned<SeqId, SeqIdSetFree> ids(id_of_definition(input.id().c_str()));

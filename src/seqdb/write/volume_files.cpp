@@ -68,9 +68,7 @@ ListedVolumes listed_volumes(const std::string& base, bool is_protein) {
     bool is_own = false;
     for (int i = 0; i < kMaxVolumes && !is_own; ++i) is_own = name == volume_name(base, i);
     if (is_own) list.own.push_back(name);
-    // A range of another database is what an earlier run made of its input of this name.
-    const bool is_input = alias->first_oid > 0 && name != base;
-    list.has_others |= !is_own && !is_input;
+    list.has_others |= !is_own && input_of_alias(base, *alias).empty();
   }
   return list;
 }
