@@ -191,6 +191,50 @@ TEST_F(Qcluster, GroupsByWordsAsByAlignments) {
   EXPECT_EQ(clusters("-i many.fa -a 4"), groups);
 }
 
+// A relative with just so many identical letters, whose others lie as far apart as can be: no other
+// has fewer words in common with the protein.
+std::string barely_identical(const std::string& protein, int percent,
+                             testing::RandomSequences* random) {
+  std::string relative;
+  int differing = random->below(100);
+  for (const char letter : protein) {
+    differing += 100 - percent;
+    if (differing < 100) {
+      relative += letter;
+      continue;
+    }
+    differing -= 100;
+    const int kind = random->below(8);
+    if (kind == 0) continue;  // a gap
+    if (kind == 1) relative += letter;
+    relative += letter == 'G' ? 'W' : 'G';
+  }
+  return relative;
+}
+
+TEST_F(Qcluster, GroupsByIdentityAsByAlignments) {
+  std::string sequences;
+  for (int i = 0; i < 1200; ++i) {
+    const std::string protein = random_.protein(15 + random_.below(i % 3 == 0 ? 400 : 100));
+    std::string relative = barely_identical(protein, 70 + random_.below(28), &random_);
+    if (i % 7 == 0) relative = relative.substr(random_.below(int(relative.size()) / 8));
+    if (i % 5 == 0) relative[random_.below(int(relative.size()))] = "XBZJU"[i / 5 % 5];
+    for (const std::string& one : {protein, relative}) {
+      sequences += ">" + std::to_string(std::ranges::count(sequences, '>')) + "\n" + one + "\n";
+    }
+  }
+  write("many.fa", sequences);
+  clusters("-i many.fa -a 4 -s all");
+  std::vector<std::string> different;
+  for (const char* options : {"-S 95", "-S 90", "-S 90 -b F", "-S 85 -L 0.5", "-S 80",
+                              "-S 80 -L 0.99", "-S 75", "-S 75 -L 0", "-S 70", "-S 50"}) {
+    different.push_back(clusters("-r all " + std::string(options)));
+    EXPECT_EQ(clusters("-i many.fa -a 4 " + std::string(options)), different.back()) << options;
+  }
+  std::ranges::sort(different);
+  EXPECT_GE(std::ranges::unique(different).begin() - different.begin(), 8);
+}
+
 TEST_F(Qcluster, TakesNoLongerForRepeats) {
   write("repeat.fa", ">a\n" + std::string(200'000, 'Q') + "\n>b\n" + random_.protein(50) + "\n");
   const Outcome outcome = run("ulimit -t 10; qcluster -v F -i repeat.fa");

@@ -1,6 +1,7 @@
 #include "apps/qcluster/link_limits.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "apps/qcluster/block_scores.h"
 #include "legacy_engine/core/options.h"
@@ -8,60 +9,107 @@
 
 namespace quorl {
 
+namespace {
+
+std::optional<IdentityLimits> identity_limits(const NeighbourSearch& search) {
+  if (!search.wanted.by_identity()) return std::nullopt;
+  const bool masks = search.options.filter_spec || search.options.filter_bits != 0;
+  return IdentityLimits(search.wanted, masks);
+}
+
+}  // namespace
+
 LinkLimits::LinkLimits(const NeighbourSearch& search)
     : database_(search.database),
       clusters_(search.clusters),
       covered_(search.wanted.both_sides ? std::max(search.wanted.length_threshold, 0.0) : 0),
       links_(search.wanted, search.options),
       scores_(links_),
-      possible_(search.database, search.sequences, search.wanted, links_) {
-  constexpr int32_t kLetters = 1 << 24;  // of an index; a query needs one or two of them
-  const std::span<const int32_t> sequences = possible_.by_length();
-  int32_t letters = kLetters;
-  for (size_t i = 0; i < sequences.size(); ++i) {
-    if (letters >= kLetters) {
+      possible_(search.database, search.sequences, search.wanted, links_),
+      identity_(identity_limits(search)) {
+  cut_into_parts(search.sequences);
+  words_.resize(begins_.size() - 1);
+  stretches_.resize(begins_.size() - 1);
+  share_work(search.options.thread_count, words_.size(), [this](size_t i) { index_part(i); });
+}
+
+// A query needs few of them. Longer words tell more, but their index pays only for more letters.
+void LinkLimits::cut_into_parts(const SequenceList& sequences) {
+  const std::span<const int32_t> by_length = possible_.by_length();
+  int word_length = -1;
+  int32_t room = 0;  // letters
+  for (size_t i = 0; i < by_length.size(); ++i) {
+    const int32_t length = sequences.lengths[by_length[i]];
+    const int longest = identity_ ? identity_->word_length(length) : kMostLetters;
+    if (longest != word_length || room <= 0) {
       begins_.push_back(i);
-      letters = 0;
+      word_length = longest;
+      room = 1 << (14 + 2 * std::max(longest, kFewestLetters));
     }
-    letters += search.sequences.lengths[sequences[i]];
+    room -= length;
   }
-  indexes_.resize(begins_.size());
-  begins_.push_back(sequences.size());
-  share_work(search.options.thread_count, indexes_.size(), [&](size_t i) {
-    indexes_[i].emplace(database_, sequences.subspan(begins_[i], begins_[i + 1] - begins_[i]));
-  });
+  begins_.push_back(by_length.size());
+}
+
+void LinkLimits::index_part(size_t i) {
+  const auto part = possible_.by_length().subspan(begins_[i], begins_[i + 1] - begins_[i]);
+  if (identity_) {
+    words_[i].emplace(*identity_, database_, part);
+  } else {
+    stretches_[i].emplace(database_, part);
+  }
+}
+
+LinkLimits::Letters LinkLimits::letters_of(int32_t sequence) const {
+  const uint8_t* letters = nullptr;
+  const int32_t length = readdb_get_sequence(database_, sequence, &letters);
+  return {letters, static_cast<size_t>(length)};
 }
 
 std::vector<int32_t> LinkLimits::possible_subjects(int32_t query) const {
-  const uint8_t* letters = nullptr;
-  const auto length = static_cast<size_t>(readdb_get_sequence(database_, query, &letters));
-  const QueryStretches stretches(scores_, {letters, length}, covered_);
+  const Letters letters = letters_of(query);
+  return identity_ ? with_common_words(query, letters) : with_common_stretch(query, letters);
+}
+
+std::vector<int32_t> LinkLimits::with_common_words(int32_t query, Letters letters) const {
+  const auto [begin, end] = possible_.partners(query);
+  std::vector<int32_t> subjects;
+  for (size_t i = 0; i < words_.size(); ++i) {
+    if (begins_[i] < end && begin < begins_[i + 1]) words_[i]->find(query, letters, &subjects);
+  }
+  drop_impossible(query, &subjects);
+  return subjects;
+}
+
+std::vector<int32_t> LinkLimits::with_common_stretch(int32_t query, Letters letters) const {
+  const QueryStretches stretches(scores_, letters, covered_);
   const auto [begin, end] = possible_.partners(query);
   std::vector<int32_t> subjects;
   if (stretches.word_length() == 0) {
     const auto partners = possible_.by_length().subspan(begin, end - begin);
     subjects.assign(partners.begin(), partners.end());
   } else {
-    for (size_t i = 0; i < indexes_.size(); ++i) {
+    for (size_t i = 0; i < stretches_.size(); ++i) {
       const size_t first = std::max(begin, begins_[i]), last = std::min(end, begins_[i + 1]);
       if (first < last)
-        indexes_[i]->find(stretches, first - begins_[i], last - begins_[i], &subjects);
+        stretches_[i]->find(stretches, first - begins_[i], last - begins_[i], &subjects);
     }
   }
-  std::erase_if(subjects, [this, query](int32_t subject) {
+  drop_impossible(query, &subjects);
+  // Many subjects take less time in a search with those of other queries.
+  constexpr size_t kFew = 32;  // one of so many sequences
+  if (!subjects.empty() && kFew * subjects.size() < possible_.by_length().size()) {
+    const BlockScores blocks(links_, letters, covered_);
+    std::erase_if(subjects, [&](int32_t i) { return !blocks.can_link(letters_of(i)); });
+  }
+  return subjects;
+}
+
+void LinkLimits::drop_impossible(int32_t query, std::vector<int32_t>* subjects) const {
+  std::erase_if(*subjects, [this, query](int32_t subject) {
     return subject <= query || clusters_.root_of(subject) == clusters_.root_of(query) ||
            !possible_.can_link(query, subject);
   });
-  if (!subjects.empty()) {
-    const BlockScores blocks(links_, {letters, length}, covered_);
-    std::erase_if(subjects, [&](int32_t subject) {
-      const uint8_t* others = nullptr;
-      const int32_t count = readdb_get_sequence(database_, subject, &others);
-      return !blocks.can_link({others, static_cast<size_t>(count)});
-    });
-  }
-  std::ranges::sort(subjects);
-  return subjects;
 }
 
 }  // namespace quorl

@@ -161,16 +161,17 @@ class GroupSearch {
   // cheaper are shared words.
   bool have_subjects_in_common() const {
     if (!limits_) return true;
-    size_t pairs = 0, queries = 0;
-    std::vector<int32_t> all;
+    size_t pairs = 0, queries = 0, different = 0;
+    std::vector<bool> is_known(search_.sequences.lengths.size());
     for (const std::vector<int32_t>& subjects : subjects_) {
       pairs += subjects.size();
       queries += !subjects.empty();
-      all.insert(all.end(), subjects.begin(), subjects.end());
+      for (const int32_t subject : subjects) {
+        different += !is_known[subject];
+        is_known[subject] = true;
+      }
     }
-    std::ranges::sort(all);
-    const auto same = std::ranges::unique(all);
-    return 3 * pairs >= (all.size() - same.size()) * queries;
+    return 3 * pairs >= different * queries;
   }
 
   // Takes the HSPs of a subject: its best one makes a pair of neighbours.

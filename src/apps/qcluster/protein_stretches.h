@@ -10,9 +10,9 @@
 
 namespace quorl {
 
-class StretchIndex {
+class ProteinStretches {
  public:
-  StretchIndex(const ReadDBFILE* database, std::span<const int32_t> sequences);
+  ProteinStretches(const ReadDBFILE* database, std::span<const int32_t> sequences);
 
   // Adds those from the first to before the last of its sequences that have one, each once.
   void find(const QueryStretches& query, size_t first, size_t last,

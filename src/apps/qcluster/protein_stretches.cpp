@@ -1,4 +1,4 @@
-#include "apps/qcluster/stretch_index.h"
+#include "apps/qcluster/protein_stretches.h"
 
 #include <algorithm>
 
@@ -23,7 +23,7 @@ void each_word(std::span<const uint8_t> letters, const Found& found) {
 
 }  // namespace
 
-StretchIndex::StretchIndex(const ReadDBFILE* database, std::span<const int32_t> sequences)
+ProteinStretches::ProteinStretches(const ReadDBFILE* database, std::span<const int32_t> sequences)
     : sequences_(sequences), letters_(kStep, kNoLetter), lists_(kWords + 2) {
   for (const int32_t sequence : sequences) {
     const uint8_t* residues = nullptr;
@@ -45,8 +45,8 @@ StretchIndex::StretchIndex(const ReadDBFILE* database, std::span<const int32_t> 
             [this](uint32_t word, uint32_t place) { places_[lists_[word + 1]++] = place; });
 }
 
-void StretchIndex::find(const QueryStretches& query, size_t first, size_t last,
-                        std::vector<int32_t>* found) const {
+void ProteinStretches::find(const QueryStretches& query, size_t first, size_t last,
+                            std::vector<int32_t>* found) const {
   struct Hit {
     const QueryStretches::Word* word;
     uint32_t place;
