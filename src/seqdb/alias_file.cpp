@@ -153,7 +153,8 @@ std::string input_of_alias(const std::string& base, const ReadDBAlias& alias) {
   const std::string name = Qel_FileNameFind(base.c_str());
   // That of the part in one volume, even where the alias has the name of the whole.
   const std::string title = Qel_FileNameFind(alias.title.c_str());
-  const bool has_range = alias.first_oid > 0 && alias.length > 0 &&
+  const bool has_range = readdb_parse_db_names(alias.db_list).size() == 1 && alias.first_oid > 0 &&
+                         alias.length > 0 &&
                          alias.num_seqs == int64_t{alias.last_oid} - alias.first_oid + 1;
   if (!has_range || !has_volume_number(title)) return "";
   const std::string input = title.substr(0, title.size() - 3);

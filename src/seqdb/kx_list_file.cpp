@@ -69,7 +69,7 @@ std::shared_ptr<Int4List> read_list(const MFILE& file, const std::string& path) 
   auto list = std::make_shared<Int4List>();
   const NumberTable words(file.bytes.data());
   if (file.bytes.size() < 4 || words[0] != kBinaryMark) {
-    list->values = numbers_of_lines(as_text(file.bytes), path);
+    list->values = numbers_of_lines(without_utf8_mark(as_text(file.bytes)), path);
     return list;
   }
   const uint32_t count = file.bytes.size() < kBinaryHeader ? 0 : words[1];

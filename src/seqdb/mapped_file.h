@@ -36,6 +36,12 @@ inline std::string_view as_text(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
+// Some systems begin a text with a mark of its encoding.
+inline std::string_view without_utf8_mark(std::string_view text) {
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
+}
+
 // Takes the first line off a text and gives it without its line feed.
 inline std::string_view take_line(std::string_view& text) {
   const size_t end = std::min(text.find('\n'), text.size());

@@ -323,7 +323,7 @@ int fetch_entries(const SeqdbfetchRequest& request, ReadDBFILE* reader, Printer&
       post_error("seqdbfetch", SEV_ERROR, 0, 0, "ERROR: Could not open %s", request.id_file);
       return kFetchBadInput;
     }
-    text = *content;
+    text = without_utf8_mark(*content);
   } else {
     return kFetchOk;
   }

@@ -456,7 +456,8 @@ TEST_F(FamilyLibraries, GiveTheSameHitsAsRecords) {
 }
 
 TEST_F(FamilyLibraries, ListTheirRecordsWithAnyLineEnds) {
-  run_all("sed 's/$/\\r/' records >other_ends && domdbmake -i other_ends -b T");
+  run_all("sed '1s/^/\\xEF\\xBB\\xBF/; s/$/\\r/' records >other_ends");
+  run_all("domdbmake -i other_ends -b T");
   EXPECT_EQ(run("domdbmake -i records -b T -n none -S -1").status, 5);
   EXPECT_EQ(read("other_ends.rps"), read("records.rps"));
 }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -302,10 +303,25 @@ TEST_F(Qcluster, KeepsTheEarlierPairsUntilAllAreFound) {
   EXPECT_EQ(run("exec 3>all.unfinished; flock 3; qcluster -d db -s all").status, 1);
 }
 
+TEST_F(Qcluster, SavesPairsWhereALinkLeadsAndLeavesThoseOfOthers) {
+  ASSERT_EQ(run("mkdir disk && ln -s disk/pairs link").status, 0);
+  clusters("-i in.fa -s link");
+  const std::string pairs = read("disk/pairs");
+  EXPECT_FALSE(pairs.empty());
+  std::filesystem::rename("disk/pairs", "disk/pairs.unfinished");
+  EXPECT_NE(run("qcluster -r link").err.find("Complete it with -C T"), std::string::npos);
+
+  write("mine.unfinished", "another's");
+  if (::chown("mine.unfinished", 41000, 41000) != 0) return;  // only the administrator can
+  clusters("-i in.fa -s mine");
+  EXPECT_EQ(read("mine"), pairs);
+  EXPECT_EQ(read("mine.unfinished"), "another's");
+}
+
 TEST_F(Qcluster, ShowsListedSequencesOnly) {
   clusters("-i in.fa -s all");
   // What links two of them is not in the list.
-  write("list", "s20_0, s20_5;s20_cut\tunknown\n s21_long");
+  write("list", "\xEF\xBB\xBFs20_0, s20_5;s20_cut\r\nunknown\t s21_long\r\n");
   EXPECT_EQ(clusters("-r all -l list"), "s20_0 s20_5 \ns21_long \ns20_cut \n");
 }
 

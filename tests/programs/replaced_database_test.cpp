@@ -55,15 +55,16 @@ TEST_F(ReplacedDatabases, TakeTheirPlacesTogetherWithTheNamesOfTheirInputs) {
 TEST_F(ReplacedDatabases, TakeTheNamesOfTheirFormerInputsWithThem) {
   for (const char* name : {"a", "b", "c"}) write(name, sequences(name, 3, 50));
   write("mine.pal", "TITLE mine\nDBLIST x\nFIRST_OID 1\nLAST_OID 2\n");
+  write("odd.pal", "TITLE odd.00\nDBLIST \"\"\nFIRST_OID 1\nLAST_OID 1\nNSEQ 1\nLENGTH 1\n");
   testing::expect_whole_after_kills(
       run, {"seqdbmake -i 'a b' -n x", "seqdbmake -i 'c b' -n x"},
       "for name in a b; do seqdbfetch -d $name -D 1 || echo none; done");
-  EXPECT_EQ(run("ls *.pal").out, "b.pal\nc.pal\nmine.pal\n");
+  EXPECT_EQ(run("ls *.pal").out, "b.pal\nc.pal\nmine.pal\nodd.pal\n");
 
   // One of several volumes may be replaced, too. Only names that lead there go with it.
   write("long", sequences("long", 2, 130'000));
   ASSERT_EQ(run("seqdbmake -i 'long b' -n x -v 1 && seqdbmake -i a -n x.00").status, 0);
-  EXPECT_EQ(run("ls *.pal").out, "b.pal\nmine.pal\nx.pal\n");
+  EXPECT_EQ(run("ls *.pal").out, "b.pal\nmine.pal\nodd.pal\nx.pal\n");
   EXPECT_EQ(run("seqdbfetch -d x -D 1 | grep -o '[a-z]*[0-9]$'").out,
             "a0\na1\na2\nlong1\nb0\nb1\nb2\n");
 }

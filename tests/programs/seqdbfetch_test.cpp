@@ -64,7 +64,7 @@ TEST_F(Seqdbfetch, PrintsWhatIsAskedFor) {
     EXPECT_EQ(result.out, expected) << options;
   }
   EXPECT_EQ(run("seqdbfetch -d n -D 1").out, ">gnl|QZ_ORD_ID|0 a contig\nACGTNACGT\n");
-  EXPECT_EQ(run("echo mine | seqdbfetch -d p -i stdin").out, third);
+  EXPECT_EQ(run("printf '\\357\\273\\277mine\\r\\n' | seqdbfetch -d p -i stdin").out, third);
 }
 
 TEST_F(Seqdbfetch, PrefersTheSpellingThatIsAskedFor) {

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <numeric>
 #include <span>
 #include <string>
@@ -14,6 +15,7 @@
 #include "runtime/files/line_cache.h"
 #include "runtime/files/part_reader.h"
 #include "runtime/files/piece_writer.h"
+#include "runtime/files/replacing_file.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
@@ -166,6 +168,25 @@ TEST_F(Files, TemporaryFilesBelongToTheUserAlone) {
   char small[8];
   EXPECT_STREQ(Qel_TmpNam(small), "");
   unsetenv("TMPDIR");
+}
+
+TEST_F(Files, AreReplacedWhereALinkLeads) {
+  std::filesystem::create_directory("disk");
+  std::filesystem::create_symlink("disk/next", "first");
+  std::filesystem::create_symlink("file", "disk/next");
+  for (const char* text : {"old", "new"}) {
+    ReplacingFile file("first");
+    EXPECT_EQ(file.path().find("disk/file."), 0);
+    write(file.path(), text);
+    EXPECT_NE(read("disk/file"), text);
+    EXPECT_TRUE(file.take_place());
+    EXPECT_EQ(read("first"), text);
+    ASSERT_EQ(::chmod("first", 0660), 0);
+  }
+  struct stat status;
+  ASSERT_EQ(::stat("first", &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0660);
+  EXPECT_EQ(ReplacingFile("/dev/null").path(), "/dev/null");
 }
 
 TEST_F(Files, DirectoriesAreMadeAndListed) {

@@ -295,7 +295,7 @@ TEST_F(Opening, KeepsTheOldAliasFileWhenTheNewOneCantBeWritten) {
 }
 
 TEST_F(Opening, ConvertsListsOfKxNumbers) {
-  write("list", "30\nten\n 7 seven\n-5\n99999999999\n7\n");
+  write("list", "\xEF\xBB\xBF 30\nten\n 7 seven\n-5\n99999999999\n7\n");
   EXPECT_EQ(readdb_MakeKxFileBinary("list", "binary"), 3);
   EXPECT_EQ(as_text(QelOpenMFILE("binary").bytes),
             number(0xFFFFFFFF) + number(3) + number(7) + number(7) + number(30));

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -15,11 +16,13 @@
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/process_main.h"
 #include "runtime/record.h"
 #include "runtime/settings/arguments.h"
 #include "search_api/program_start.h"
 #include "seqdb/file_places.h"
+#include "seqdb/mapped_file.h"
 #include "seqdb/write/unfinished_files.h"
 #include "seqdb/write/writer.h"
 
@@ -78,15 +81,13 @@ enum ExitStatus : int16_t {
 
 // The lines of a file, with a name each.
 std::optional<std::vector<std::string>> read_list(const char* path) {
-  std::FILE* file = Qel_FileOpen(path, "r");
-  if (!file) return std::nullopt;
+  const OwnedFile file(Qel_FileOpen(path, "r"));
+  const auto content = file ? read_stream(file.get()) : nullptr;
+  if (!content) return std::nullopt;
   std::vector<std::string> names;
-  bool at_start = true;
-  for (int c; (c = std::getc(file)) != EOF; at_start = c == '\n') {
-    if (at_start) names.emplace_back();
-    if (c != '\n' && c != '\r') names.back() += static_cast<char>(c);
+  for (std::string_view text = without_utf8_mark(*content); !text.empty();) {
+    std::erase(names.emplace_back(take_line(text)), '\r');
   }
-  Qel_FileClose(file);
   return names;
 }
 

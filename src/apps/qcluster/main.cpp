@@ -24,6 +24,7 @@
 #include "runtime/text/text.h"
 #include "search_api/program_start.h"
 #include "seqdb/file_places.h"
+#include "seqdb/mapped_file.h"
 
 namespace quorl {
 
@@ -179,7 +180,11 @@ int16_t recluster(std::FILE* output) {
   if (options[kIdList].strvalue) {
     const OwnedFile list =
         open_file(kIdList, "r", "qcluster: Unable to open id file", " for reading");
-    marks = mark_listed(*sequences, read_text(list.get()));
+    marks = mark_listed(*sequences, without_utf8_mark(read_text(list.get())));
+    if (!std::ranges::count(marks, true)) {
+      post_error("qcluster", SEV_WARNING, 0, 0, "%s names no sequence of %s",
+                 options[kIdList].strvalue, name.c_str());
+    }
   }
   Clusters clusters(sequences->count());
   const std::optional<StoredPairs> pairs =
@@ -237,8 +242,10 @@ std::optional<NeighbourOutput> open_neighbours(bool resumes, SequenceList* seque
   NeighbourOutput neighbours(place, resumes);
   std::FILE* const file = neighbours.file();
   if (!file) {
+    const std::string reason =
+        errno == EWOULDBLOCK ? "another run is writing it" : std::strerror(errno);
     refuse("quorl: Unable to open log file " + place + " for " +
-           (resumes ? "appending: " : "writing: ") + std::strerror(errno));
+           (resumes ? "appending: " : "writing: ") + reason);
     return std::nullopt;
   }
   std::setvbuf(file, nullptr, _IONBF, 0);  // what is written outlives the program

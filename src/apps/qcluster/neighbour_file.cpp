@@ -7,9 +7,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <filesystem>
 #include <string_view>
 
+#include "runtime/files/files.h"
+#include "runtime/files/replacing_file.h"
 #include "seqdb/file_places.h"
 #include "seqdb/volume_format.h"
 
@@ -69,29 +70,35 @@ void write_sequences(const SequenceList& sequences, std::FILE* file) {
 
 void write_neighbours(std::span<const Neighbours> pairs, std::FILE* file) { write(pairs, file); }
 
-std::string unfinished_neighbours(const std::string& place) { return place + kUnfinished; }
+std::string unfinished_neighbours(const std::string& name) {
+  return replaceable_place(name).value_or(name) + kUnfinished;
+}
 
-NeighbourOutput::NeighbourOutput(const std::string& place, bool goes_on) : place_(place) {
-  struct stat old = {};
-  const bool has_old = ::stat(place.c_str(), &old) == 0;
-  if (standard_stream(place.c_str()) || (has_old && !S_ISREG(old.st_mode))) {  // a pipe, a device
-    unfinished_ = name_ = place;
-    file_.reset(Qel_FileOpen(place.c_str(), "wb"));
+NeighbourOutput::NeighbourOutput(const std::string& name, bool goes_on) {
+  const std::optional<std::string> place = replaceable_place(name);
+  if (!place) {
+    place_ = unfinished_ = name_ = name;
+    file_.reset(Qel_FileOpen(name.c_str(), "wb"));
     return;
   }
-  if (has_old && std::filesystem::is_symlink(place)) place_ = std::filesystem::canonical(place);
-  unfinished_ = unfinished_neighbours(place_);
-  if (has_old && ::access(place.c_str(), W_OK) != 0) return;
-  const mode_t mode = has_old ? old.st_mode & 0777 : 0666;
+  place_ = *place;
+  unfinished_ = place_ + kUnfinished;
+  struct stat old;
+  const bool has_old = ::stat(place_.c_str(), &old) == 0;
   const bool is_left_in_place = goes_on && has_old && !path_exists(unfinished_);
-  // Where nothing can be created beside it, it is written in its place.
-  if (is_left_in_place || (!open(unfinished_, mode) && errno != EWOULDBLOCK)) open(place_, mode);
+  if (is_left_in_place) {
+    open(place_);
+  } else if (open(unfinished_)) {
+    if (has_old) ::fchmod(fileno(file()), old.st_mode);
+  } else if (errno != EWOULDBLOCK) {
+    open(place_);  // nothing can be created beside it
+  }
 }
 
 // One run at a time writes it. What another user has put beside it isn't taken for it. Sets errno.
-bool NeighbourOutput::open(const std::string& name, mode_t mode) {
+bool NeighbourOutput::open(const std::string& name) {
   for (;;) {
-    const int file = ::open(name.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, mode);
+    const int file = ::open(name.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
     if (file < 0) return false;
     file_.reset(::fdopen(file, "r+b"));
     struct stat status = {}, there;
@@ -117,15 +124,20 @@ bool NeighbourOutput::is_finished() const {
 
 bool NeighbourOutput::begin(bool anew) {
   if (place_ == unfinished_) return true;
-  if (name_ == place_ && Qel_FileRename(place_.c_str(), unfinished_.c_str())) name_ = unfinished_;
+  // What has that name by now is another user's.
+  const bool may_rename = name_ == place_ && !path_exists(unfinished_);
+  if (may_rename && Qel_FileRename(place_.c_str(), unfinished_.c_str())) name_ = unfinished_;
   if (!anew) return true;
   std::rewind(file());
   return ::ftruncate(fileno(file()), 0) == 0;
 }
 
 bool NeighbourOutput::finish() {
-  return Qel_FileClose(file_.release()) &&
-         (name_ == place_ || Qel_FileRename(name_.c_str(), place_.c_str()));
+  const int lock = ::dup(fileno(file()));  // until it has its name
+  const bool is_complete = Qel_FileClose(file_.release()) &&
+                           (name_ == place_ || Qel_FileRename(name_.c_str(), place_.c_str()));
+  ::close(lock);
+  return is_complete;
 }
 
 std::optional<SequenceList> read_sequences(std::FILE* file) {

@@ -6,8 +6,6 @@
 // Nothing marks the end: "pairs" is called "pairs.unfinished" until the search has ended.
 #pragma once
 
-#include <sys/types.h>
-
 #include <cstdint>
 #include <cstdio>
 #include <optional>
@@ -37,7 +35,7 @@ void write_neighbours(std::span<const Neighbours> pairs, std::FILE* file);
 class NeighbourOutput {
  public:
   // Opens what an interrupted run has left, if the search goes on with it.
-  NeighbourOutput(const std::string& place, bool goes_on);
+  NeighbourOutput(const std::string& name, bool goes_on);
 
   std::FILE* file() const { return file_.get(); }  // null, with errno, when it can't be opened
   const std::string& name() const { return name_; }
@@ -48,13 +46,13 @@ class NeighbourOutput {
   bool finish();
 
  private:
-  bool open(const std::string& name, mode_t mode);
+  bool open(const std::string& name);
 
   std::string place_, unfinished_;
   std::string name_;  // one of both
   OwnedFile file_;
 };
-std::string unfinished_neighbours(const std::string& place);
+std::string unfinished_neighbours(const std::string& name);
 
 // None when the file is no such file or ends too early.
 std::optional<SequenceList> read_sequences(std::FILE* file);

@@ -28,7 +28,7 @@ std::vector<bool> mark_listed(const SequenceList& sequences, std::string_view te
       marks[found->second] = true;
     }
   };
-  constexpr std::string_view kBetween = " \t\n,;";
+  constexpr std::string_view kBetween = " \t\r\n,;";
   for (size_t end = 0;;) {
     const size_t begin = text.find_first_not_of(kBetween, end);
     if (begin == std::string_view::npos) return marks;

@@ -232,12 +232,11 @@ bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedIn
     const int32_t first = std::exchange(begin, input.end);
     if (!seen.insert(canonical_place(input.name)).second) continue;
     const auto portions = portions_of(database.get(), options, input, first);
+    const bool has_alias = !portions.empty();  // not without sequences
     const std::string reason = obstacle(portions, input, options.is_protein, files);
-    if (portions.empty()) {
-      post_error("seqdbmake", SEV_WARNING, 0, 0, "%s has no sequences", input.name.c_str());
-    } else if (!reason.empty()) {
+    if (has_alias && !reason.empty()) {
       if (problem.empty()) problem = reason;
-    } else if (!make_input_alias(portions, input, options.is_protein, files)) {
+    } else if (has_alias && !make_input_alias(portions, input, options.is_protein, files)) {
       post_error("seqdbmake", SEV_ERROR, 0, 0, "%s", not_written(input.name).c_str());
       return false;
     }

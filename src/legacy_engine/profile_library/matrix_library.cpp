@@ -11,11 +11,13 @@
 
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/files/part_reader.h"
 #include "runtime/text/text_number.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/profile_rescale.h"
 #include "search_core/stats/valid_scores.h"
+#include "seqdb/mapped_file.h"
 
 namespace quorl {
 namespace {
@@ -72,16 +74,12 @@ MatrixLibraryNames profscanMakeFileNames(const std::string& base) {
 }
 
 std::vector<std::string> read_name_list(const std::string& path, const std::string& problem) {
-  std::FILE* list = open_or_stop(path, "r", problem);
+  const OwnedFile list(open_or_stop(path, "r", problem));
+  const auto content = read_stream(list.get());
   std::vector<std::string> names;
-  bool in_name = false;
-  for (int c; (c = std::getc(list)) != EOF;) {
-    const auto letter = static_cast<char>(c);
-    if (!is_blank(letter) && !in_name) names.emplace_back();
-    if (!is_blank(letter)) names.back() += letter;
-    in_name = !is_blank(letter);
-  }
-  Qel_FileClose(list);
+  if (!content) return names;
+  TextReader text(without_utf8_mark(*content));
+  for (auto name = text.word(); !name.empty(); name = text.word()) names.emplace_back(name);
   return names;
 }
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <climits>
 #include <cstdlib>
 #include <limits>
@@ -49,8 +50,10 @@ std::FILE* Qel_FileOpen(const char* name, const char* mode) {
   if (std::FILE* stream = standard_stream(name)) return stream;
   std::FILE* stream = name && mode ? std::fopen(name, mode) : nullptr;
   if (!stream) {
+    const int reason = errno;
     post_error("CoreLib", SEV_INFO, 2, 3, "FileOpen(\"%s\",\"%s\") failed", name ? name : "",
                mode ? mode : "");
+    errno = reason;
   }
   return stream;
 }

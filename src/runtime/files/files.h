@@ -13,7 +13,7 @@ namespace quorl {
 // The stream that has such a name; null for that of a file.
 std::FILE* standard_stream(const char* name);
 
-// Null after a message when the file can't be opened.
+// Null after a message, with errno, when the file can't be opened.
 std::FILE* Qel_FileOpen(const char* name, const char* mode);
 using FileOpenHook = std::FILE* (*)(const char* name, const char* mode);
 void Qel_SetFileOpenHook(FileOpenHook hook);  // null: none

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <fstream>
 #include <sstream>
 
 #include "objects/definition_line.h"
@@ -11,6 +10,7 @@
 #include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
+#include "seqdb/mapped_file.h"
 
 namespace quorl {
 
@@ -20,8 +20,7 @@ namespace {
 template <class Key>
 std::vector<std::pair<Key, int32_t>> read_pairs(const char* path, const char* what) {
   std::vector<std::pair<Key, int32_t>> pairs;
-  std::ifstream in(path);
-  if (!in) return pairs;
+  std::istringstream in(std::string(without_utf8_mark(as_text(QelOpenMFILE(path).bytes))));
   Key key;
   int32_t taxid;
   bool valid = true;
