@@ -1,7 +1,12 @@
 #include "align/display_index/arrange.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
+#include <optional>
+#include <queue>
 #include <utility>
+#include <vector>
 
 #include "align/display_index/build.h"
 #include "align/display_index/child_rows.h"
@@ -68,6 +73,42 @@ void sort_along_sequences(AMAlignIndex* index) {
     return 0;
   });
   std::ranges::transform(children, index->saps.begin(), &Child::align);
+}
+
+// Children that share no sequence have no order of their own, but each may have one with others.
+// Puts every child behind those that it follows; where sequences contradict each other, all stay.
+void keep_orders_of_sequences(AMAlignIndex* index) {
+  const std::vector<SeqAlign*> sorted = index->saps;
+  std::map<const SeqAlign*, size_t> places;
+  for (const SeqAlign* child : sorted) places.emplace(child, places.size());
+  std::vector<std::vector<size_t>> followers(sorted.size());
+  std::vector<int32_t> waits_for(sorted.size());
+  for (const AMAlignDat& sequence : index->sequences) {
+    std::optional<size_t> last;
+    for (const SeqAlign* child : sequence.saps) {
+      if (range_in_child(child, AlnMgrContainsID(child, sequence.sip.get())).empty()) continue;
+      const size_t place = places[child];
+      if (last) {
+        followers[*last].push_back(place);
+        ++waits_for[place];
+      }
+      last = place;
+    }
+  }
+  std::priority_queue<size_t, std::vector<size_t>, std::greater<>> next;
+  for (size_t place = 0; place < sorted.size(); ++place) {
+    if (waits_for[place] == 0) next.push(place);
+  }
+  std::vector<SeqAlign*> ordered;
+  while (!next.empty()) {
+    const size_t place = next.top();
+    next.pop();
+    ordered.push_back(sorted[place]);
+    for (const size_t follower : followers[place]) {
+      if (--waits_for[follower] == 0) next.push(follower);
+    }
+  }
+  if (ordered.size() == sorted.size()) index->saps = ordered;
 }
 
 // Children without residues of the master stay behind the one before them.
@@ -146,6 +187,7 @@ bool AlnMgrMakeFakeMultipleEx(SeqAlign* parent, bool force) {
   index->saps = listed(parent);
   if (!AlnMgrCheckOverlapping(parent)) {
     sort_along_sequences(index);
+    keep_orders_of_sequences(index);
     arrange_in_order(parent);
     return true;
   }

@@ -53,25 +53,40 @@ std::vector<int> rows_like(const SeqAlign* other, const SeqAlign* child) {
 }
 
 // Children may have their rows in another order than the first one, or begin at the other end.
-// Neither says anything about the sequences: they are turned like the first one.
+// Neither says anything about the sequences: they get its order, and run like those before them.
 void turn_alike(SeqAlign* children) {
-  const SegmentTable first(*dense_of(children));
-  for (SeqAlign& child : each(children->next)) {
+  std::vector<SeqAlign*> waiting;
+  for (SeqAlign& child : each(children)) {
     const std::vector<int> rows = rows_like(children, &child);
     if (rows.empty()) continue;
-    SegmentTable table = SegmentTable(*dense_of(&child)).only_rows(rows);
-    int alike = 0, turned = 0;
-    for (int row = 0; row < table.rows(); ++row) {
-      if (first.range(row).empty() || table.range(row).empty()) continue;
-      ++(first.is_minus(row) == table.is_minus(row) ? alike : turned);
-    }
-    const bool runs_backwards = turned > 0 && alike == 0;
-    if (!runs_backwards && std::ranges::is_sorted(rows)) continue;
-    if (runs_backwards) table.reverse();
-    table.store(dense_of(&child));
+    waiting.push_back(&child);
+    if (std::ranges::is_sorted(rows)) continue;
+    SegmentTable(*dense_of(&child)).only_rows(rows).store(dense_of(&child));
     SeqIdSetFree(std::exchange(dense_of(&child)->ids, SeqIdSetDup(dense_of(children)->ids)));
     index_child(&child);
   }
+  std::vector<uint8_t> strands(size_t(child_rows(children)), STRAND_UNKNOWN);
+  // False while none of its rows has a strand to follow.
+  const auto runs_alike = [&](SeqAlign* child) {
+    SegmentTable table(*dense_of(child));
+    int alike = 0, turned = 0;
+    for (int row = 0; row < table.rows(); ++row) {
+      if (strands[row] == STRAND_UNKNOWN || table.range(row).empty()) continue;
+      ++((strands[row] == STRAND_MINUS) == table.is_minus(row) ? alike : turned);
+    }
+    if (child != children && alike + turned == 0) return false;
+    if (turned > 0 && alike == 0) {
+      table.reverse();
+      table.store(dense_of(child));
+      index_child(child);
+    }
+    for (int row = 0; row < table.rows(); ++row) {
+      if (strands[row] != STRAND_UNKNOWN || table.range(row).empty()) continue;
+      strands[row] = table.is_minus(row) ? STRAND_MINUS : STRAND_PLUS;
+    }
+    return true;
+  };
+  while (std::erase_if(waiting, runs_alike) > 0) continue;
 }
 
 bool arranged(SeqAlign* parent, bool force) {

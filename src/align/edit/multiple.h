@@ -20,7 +20,8 @@ SeqAlign* PairSeqAlign2MultiSeqAlign(const SeqAlign* aligns);  // the same, for 
 // of what can't be merged.
 int16_t MultSeqAlignFromPairSeqAlign(ObjMgrProcControl* control);
 
-// Pairs of the first row with each other one, in place of the alignment. Gives the list.
+// Pairs of the first row with each other one, in place of the alignment. Gives the list; null, and
+// nothing changes, for a single row.
 SeqAlign* multseqalign_to_pairseqalign(SeqAlign* align);
 
 // Texts of the same length as an alignment; "-" is a gap. Each row begins at its first position, or

@@ -20,162 +20,6 @@ int32_t number_of(const SegmentTable& table, size_t segment, int row) {
 
 }  // namespace
 
-void MergedRows::Segment::set(size_t row, int32_t number) {
-  if (row >= first.size()) first.resize(row + 1, kGap);
-  first[row] = number;
-}
-
-// The second part follows the place.
-void MergedRows::split(Place place, int32_t offset) {
-  Segment behind = *place;
-  behind.length -= offset;
-  place->length = offset;
-  for (int32_t& number : behind.first) {
-    if (number != kGap) number += offset;
-  }
-  segments_.insert(std::next(place), std::move(behind));
-}
-
-std::vector<MergedRows::Piece> MergedRows::pieces_of(size_t row) {
-  std::vector<Piece> pieces;
-  for (Place place = segments_.begin(); place != segments_.end(); ++place) {
-    if (place->at(row) != kGap) pieces.push_back({place->at(row), place->length, place});
-  }
-  return pieces;
-}
-
-void MergedRows::set_order(const std::vector<NewSegment>& added, size_t shared) {
-  int32_t order = 0, last = -1;  // of the segments that the shared sequence had before
-  auto next = added.begin();
-  for (Place place = segments_.begin(); place != segments_.end(); ++place) {
-    place->order = place->earliest = order++;
-    if (next != added.end() && place == next->place) {
-      place->earliest = last;
-      ++next;
-    } else if (place->at(shared) != kGap) {
-      last = place->order;
-    }
-  }
-}
-
-// What the row doesn't have yet, in the same columns or beside the same ones.
-std::vector<MergedRows::Piece> MergedRows::missing_from(size_t row, const std::vector<Piece>& own,
-                                                        const std::vector<Piece>& pieces) {
-  const Place none = segments_.end();
-  std::vector<Piece> missing;
-  for (const Piece& piece : pieces) {
-    if (piece.place != none) {
-      if (piece.place->at(row) != piece.first) missing.push_back(piece);
-      continue;
-    }
-    const auto stands_beside = [&](Place place) {
-      return (piece.before == none || place->order > piece.before->order) &&
-             (piece.behind == none || place->order < piece.behind->order);
-    };
-    int32_t from = piece.first;
-    const auto add_until = [&](int32_t end) {
-      if (from >= end) return;
-      missing.push_back(piece);
-      missing.back().first = from;
-      missing.back().length = end - from;
-    };
-    const int32_t end = piece.first + piece.length;
-    const auto behind = [](const Piece& known) { return known.first + known.length; };
-    auto known = std::ranges::upper_bound(own, from, {}, behind);
-    for (; known != own.end() && known->first < end; ++known) {
-      if (!stands_beside(known->place)) continue;
-      add_until(known->first);
-      from = behind(*known);
-    }
-    add_until(end);
-  }
-  return missing;
-}
-
-// Do the residues lie between those of the row, on the sequence as in the columns?
-bool MergedRows::fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row) {
-  const Place none = segments_.end();
-  for (const Piece& piece : pieces) {
-    const bool is_aligned = piece.place != none;
-    const Place from = is_aligned ? piece.place : piece.before;
-    const Place to = is_aligned ? piece.place : piece.behind;
-    const auto next = std::ranges::upper_bound(row, piece.first, {}, &Piece::first);
-    if (next != row.end()) {
-      if (piece.first + piece.length > next->first) return false;
-      if (from != none && next->place->order <= from->earliest) return false;
-    }
-    if (next != row.begin()) {
-      const Piece& last = *std::prev(next);
-      if (last.first + last.length > piece.first) return false;
-      if (to != none && last.place->order >= to->order) return false;
-    }
-  }
-  return true;
-}
-
-// Moves new segments in front of what the row has later on its sequence.
-bool MergedRows::make_way(const std::vector<NewSegment>& added, const std::vector<Piece>& pieces,
-                          const std::vector<Piece>& row) {
-  bool moved = false;
-  for (const NewSegment& segment : added) {
-    if (segment.next == pieces.size()) break;
-    const auto later = std::ranges::upper_bound(row, pieces[segment.next].first, {}, &Piece::first);
-    if (later == row.end()) break;
-    if (later->place->order > segment.place->order) continue;
-    segments_.splice(later->place, segments_, segment.place);
-    moved = true;
-  }
-  return moved;
-}
-
-void MergedRows::add_row(const std::vector<Piece>& pieces, const std::vector<NewSegment>& added,
-                         const SeqId* id, bool minus, size_t shared, size_t row) {
-  set_order(added, shared);
-  std::vector<Piece> own;      // what the row has so far
-  std::vector<Piece> missing;  // and what it gets
-  for (; row < rows_.size(); ++row) {
-    if (row == shared || rows_[row].minus != minus) continue;
-    if (!SeqIdMatch(rows_[row].id.get(), id)) continue;
-    own = pieces_of(row);
-    missing = missing_from(row, own, pieces);
-    if (fits(missing, own)) break;
-  }
-  if (row == rows_.size()) {
-    new_row(id, minus);
-    own.clear();
-    missing = pieces;
-  }
-  if (make_way(added, pieces, own)) set_order({}, shared);
-  for (const Piece& piece : missing) {
-    if (piece.place == segments_.end()) continue;
-    piece.place->set(row, piece.first);
-    own.push_back(piece);
-  }
-  std::ranges::sort(own, {}, &Piece::first);
-  for (const Piece& piece : missing) {
-    if (piece.place == segments_.end()) insert(piece, row, shared, &own);
-  }
-}
-
-// An insertion stands behind what its pair has before it, behind the residues of its row that come
-// first, and behind the insertions that are there already.
-void MergedRows::insert(const Piece& piece, size_t row, size_t shared, std::vector<Piece>* own) {
-  const Place end = segments_.end();
-  const auto next = std::ranges::upper_bound(*own, piece.first, {}, &Piece::first);
-  Place last = piece.before;
-  if (next != own->begin()) {
-    const Place previous = std::prev(next)->place;
-    if (last == end || previous->order >= last->order) last = previous;
-  }
-  Place place = last == end ? segments_.begin() : std::next(last);
-  int32_t order = last == end ? -1 : last->order;
-  const Place limit = next == own->end() ? end : next->place;
-  for (; place != end && place != limit && place->at(shared) == kGap; ++place) order = place->order;
-  Segment segment{.length = piece.length, .order = order};
-  segment.set(row, piece.first);
-  own->insert(next, {piece.first, piece.length, segments_.insert(place, std::move(segment))});
-}
-
 MergedRows::MergedRows(const DenseSeg& merged) {
   const SegmentTable table(merged);
   for (const SeqId& id : each(merged.ids)) {
@@ -184,127 +28,375 @@ MergedRows::MergedRows(const DenseSeg& merged) {
     new_row(&id, table.is_minus(row));
   }
   for (size_t i = 0; i < table.size(); ++i) {
-    Segment& segment = segments_.emplace_back(Segment{.length = table.length(i)});
+    const Place place = new_segment(segments_.end(), table.length(i));
     for (size_t row = 0; row < rows_.size(); ++row) {
-      if (!table.cell(i, int(row)).is_gap()) segment.set(row, number_of(table, i, int(row)));
+      if (!table.cell(i, int(row)).is_gap()) set(place, row, number_of(table, i, int(row)));
     }
   }
 }
 
-void MergedRows::new_row(const SeqId* id, bool minus) {
-  first_rows_.try_emplace(numbers_.number_of(id), rows_.size());
+std::vector<size_t>& MergedRows::rows_of(const SeqId* id) {
+  const auto number = size_t(numbers_.number_of(id));
+  if (number >= rows_of_.size()) rows_of_.resize(number + 1);
+  return rows_of_[number];
+}
+
+size_t MergedRows::new_row(const SeqId* id, bool minus) {
+  rows_of(id).push_back(rows_.size());
   rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(id)), minus});
+  return rows_.size() - 1;
 }
 
-size_t MergedRows::first_row_of(const SeqId* id) {
-  const auto found = first_rows_.find(numbers_.number_of(id));
-  return found == first_rows_.end() ? rows_.size() : found->second;
+void MergedRows::set_partners(size_t a, size_t b) {
+  rows_[a].partners.insert(b);
+  rows_[b].partners.insert(a);
 }
 
-MergedRows MergedRows::copy() const {
-  MergedRows other;
-  for (const Row& row : rows_) other.new_row(row.id.get(), row.minus);
-  other.segments_ = segments_;
-  return other;
-}
-
-// How many residues of the range has the row?
-int32_t MergedRows::known_residues(size_t row, const Span& range) const {
-  int32_t known = 0;
-  for (const Segment& segment : segments_) {
-    if (segment.at(row) == kGap) continue;
-    const int32_t number = segment.at(row), length = segment.length;
-    const int32_t start = rows_[row].minus ? -(number + length - 1) : number;
-    known += std::max(range.common({start, start + length - 1}).length(), 0);
+// Has one of them residues of a row, and the other one those of a partner?
+bool MergedRows::have_partners(const Segment& a, const Segment& b) const {
+  for (size_t row = 0; row < a.first.size(); ++row) {
+    if (a.first[row] == kGap) continue;
+    const auto is_there = [&b](size_t partner) { return b.at(partner) != kGap; };
+    if (std::ranges::any_of(rows_[row].partners, is_there)) return true;
   }
-  return known;
+  return false;
+}
+
+MergedRows::Place MergedRows::new_segment(Place next, int32_t length) {
+  const Place place = segments_.insert(next, Segment{.length = length});
+  set_order(place);
+  return place;
+}
+
+// A number between those of its neighbours. Where there is none left, all get new ones.
+void MergedRows::set_order(Place place) {
+  constexpr int64_t kStep = int64_t{1} << 30;
+  const Place next = std::next(place);
+  const bool is_last = next == segments_.end();
+  const int64_t low = place != segments_.begin() ? std::prev(place)->order
+                      : is_last                  ? 0
+                                                 : next->order - 2 * kStep;
+  const int64_t high = is_last ? low + 2 * kStep : next->order;
+  place->order = low + (high - low) / 2;
+  if (place->order > low) return;
+  int64_t order = 0;
+  for (Segment& segment : segments_) segment.order = order += kStep;
+}
+
+void MergedRows::set(Place place, size_t row, int32_t first) {
+  if (row >= place->first.size()) place->first.resize(row + 1, kGap);
+  if (place->first[row] != kGap) rows_[row].places.erase(place->first[row]);
+  place->first[row] = first;
+  rows_[row].places[first] = place;
+}
+
+// The second part follows the place.
+void MergedRows::split(Place place, int32_t offset) {
+  const Place rest = new_segment(std::next(place), place->length - offset);
+  place->length = offset;
+  for (size_t row = 0; row < place->first.size(); ++row) {
+    if (place->first[row] != kGap) set(rest, row, place->first[row] + offset);
+  }
+  undo_.push_back([=, this] {
+    for (size_t row = 0; row < rest->first.size(); ++row) {
+      if (rest->first[row] != kGap) rows_[row].places.erase(rest->first[row]);
+    }
+    place->length += rest->length;
+    segments_.erase(rest);
+  });
+}
+
+// The segment in which a row has a number, and the nearest ones that begin before and behind it;
+// the end for none.
+MergedRows::Place MergedRows::holding(size_t row, int32_t number) {
+  const Place place = before(row, number + 1);
+  const bool holds = place != segments_.end() && number < place->at(row) + place->length;
+  return holds ? place : segments_.end();
+}
+MergedRows::Place MergedRows::before(size_t row, int32_t number) {
+  const auto next = rows_[row].places.lower_bound(number);
+  return next == rows_[row].places.begin() ? segments_.end() : std::prev(next)->second;
+}
+MergedRows::Place MergedRows::behind(size_t row, int32_t number) {
+  const auto next = rows_[row].places.upper_bound(number);
+  return next == rows_[row].places.end() ? segments_.end() : next->second;
+}
+
+// The segment that begins with a number of a row and has at most so many; a new one where the row
+// has none.
+MergedRows::Place MergedRows::segment_from(size_t row, int32_t first, int32_t most) {
+  Place place = holding(row, first);
+  if (place == segments_.end()) {
+    const Place next = behind(row, first);
+    const int32_t room = next == segments_.end() ? most : next->at(row) - first;
+    place = new_segment(next, std::min(most, room));
+    set(place, row, first);
+    return place;
+  }
+  if (place->at(row) < first) {
+    split(place, first - place->at(row));
+    ++place;
+  }
+  if (place->length > most) split(place, most);
+  return place;
 }
 
 bool MergedRows::add(const DenseSeg& pair, const SeqId* along) {
-  const SegmentTable table(pair);
+  SegmentTable table(pair);
   if (table.rows() != 2 || !pair.ids || !pair.ids->next) return false;
   if (rows_.size() >= kMostRecordRows) return false;
   if (rows_.empty()) {
     *this = MergedRows(pair);
+    set_partners(0, 1);
     return true;
   }
   const SeqId* const ids[] = {pair.ids, pair.ids->next};
-  const size_t rows[] = {first_row_of(ids[0]), first_row_of(ids[1])};
-  const auto may_share = [&](int i) {
-    return rows[i] < rows_.size() && (!along || SeqIdMatch(ids[i], along));
+  const auto first_row = [&](int i) {
+    const std::vector<size_t>& rows = rows_of(ids[i]);
+    return rows.empty() || (along && !SeqIdMatch(ids[i], along)) ? rows_.size() : rows[0];
   };
-  int first = rows[1] < rows[0];
-  if (!may_share(first)) first = 1 - first;
-  if (!may_share(first)) return false;
-  const int second = 1 - first;
-  const bool second_is_better = rows[0] != rows[1] && may_share(second) &&
-                                known_residues(rows[second], table.range(second)) >
-                                    known_residues(rows[first], table.range(first));
-  if (second_is_better) {
-    // Along the first one what is there of the second would need another row.
-    MergedRows other = copy();
-    other.add_along(rows[second], table, second, ids[first], rows[first]);
-    if (other.rows_.size() == rows_.size()) {
-      *this = std::move(other);
-      return true;
-    }
+  const int a = first_row(1) < first_row(0), b = 1 - a;
+  const size_t shared = first_row(a);
+  if (shared == rows_.size()) return false;
+  if (table.is_minus(a) != rows_[shared].minus) table.reverse();
+
+  const std::vector<Piece> pieces = pieces_along(shared, table, a);
+  std::vector<size_t> candidates;
+  std::ranges::copy_if(rows_of(ids[b]), std::back_inserter(candidates), [&](size_t row) {
+    return row != shared && rows_[row].minus == table.is_minus(b);
+  });
+  const auto found =
+      std::ranges::find_if(candidates, [&](size_t row) { return fits(pieces, row); });
+  size_t row;
+  if (found != candidates.end()) {
+    row = *found;
+    add_pieces(pieces, row, shared);
+  } else if (!candidates.empty() && rearrange(pieces, candidates[0], shared)) {
+    row = candidates[0];
+  } else {
+    row = new_row(ids[b], table.is_minus(b));
+    add_pieces(pieces, row, shared);
   }
-  add_along(rows[first], table, first, ids[second], rows[second]);
+  set_partners(shared, row);
   return true;
 }
 
-// Adds a pair of which row `a` belongs to the shared row, and the other one to `id`, whose first
-// row is given.
-void MergedRows::add_along(size_t shared, SegmentTable table, int a, const SeqId* id,
-                           size_t first_row) {
+// Gives row `a` of a pair its columns in the shared row, and tells what the other one has in these
+// and beside them.
+std::vector<MergedRows::Piece> MergedRows::pieces_along(size_t shared, const SegmentTable& pair,
+                                                        int a) {
   const int b = 1 - a;
-  if (table.is_minus(a) != rows_[shared].minus) table.reverse();
-
-  // Finds or makes a segment for each stretch of the shared sequence.
-  std::vector<Piece> pieces;  // of the other one
-  std::vector<NewSegment> added;
-  size_t complete = 0;  // of the pieces, those whose shared segments are known
   const Place none = segments_.end();
-  Place place = segments_.begin(), last = none;
-  const auto ends_before = [&](int32_t number) {
-    return place->at(shared) == kGap || place->at(shared) + place->length <= number;
-  };
-  for (size_t i = 0; i < table.size(); ++i) {
-    const bool has_other = !table.cell(i, b).is_gap();
-    const int32_t other = has_other ? number_of(table, i, b) : kGap;
-    if (table.cell(i, a).is_gap()) {
-      if (has_other) pieces.push_back({other, table.length(i), none, last, none});
+  std::vector<Piece> pieces;
+  size_t complete = 0;  // those whose shared segments are known
+  Place last = none;
+  for (size_t i = 0; i < pair.size(); ++i) {
+    const bool has_other = !pair.cell(i, b).is_gap();
+    const int32_t other = has_other ? number_of(pair, i, b) : kGap;
+    if (pair.cell(i, a).is_gap()) {
+      if (has_other) pieces.push_back({other, pair.length(i), none, last, none});
       continue;
     }
-    const int32_t first = number_of(table, i, a), end = first + table.length(i);
-    for (int32_t at = first; at < end;) {
-      while (place != segments_.end() && ends_before(at)) ++place;
-      Place found = place;
-      if (place == segments_.end() || place->at(shared) > at) {
-        const int32_t stop = place == segments_.end() ? end : std::min(end, place->at(shared));
-        found = segments_.insert(place, Segment{.length = stop - at});
-        found->set(shared, at);
-        added.push_back({found, pieces.size()});
-      } else {
-        if (place->at(shared) < at) {
-          split(place, at - place->at(shared));
-          found = ++place;
-        }
-        if (found->length > end - at) split(found, end - at);
+    const int32_t first = number_of(pair, i, a), end = first + pair.length(i);
+    for (int32_t at = first; at < end; at += last->length) {
+      last = segment_from(shared, at, end - at);
+      for (; complete < pieces.size(); ++complete) {
+        if (pieces[complete].place == none) pieces[complete].behind = last;
       }
-      if (has_other) pieces.push_back({other + (at - first), found->length, found});
-      at += found->length;
-      last = found;
-      for (; complete < pieces.size(); ++complete) pieces[complete].behind = found;
+      if (has_other) pieces.push_back({other + (at - first), last->length, last, none, none});
     }
   }
-  add_row(pieces, added, id, table.is_minus(b), shared, first_row);
+  undo_.clear();  // these cuts stay
+  return pieces;
+}
+
+// Do the residues lie between those of the row, on the sequence as in the columns?
+bool MergedRows::fits(const std::vector<Piece>& pieces, size_t row) {
+  const Place none = segments_.end();
+  return std::ranges::all_of(pieces, [&](const Piece& piece) {
+    const bool is_aligned = piece.place != none;
+    const Place from = is_aligned ? piece.place : piece.before;
+    const Place to = is_aligned ? piece.place : piece.behind;
+    const Place last = before(row, piece.first + 1), next = behind(row, piece.first);
+    if (next != none) {
+      if (piece.first + piece.length > next->at(row)) return false;
+      if (from != none && next->order <= from->order) return false;
+    }
+    if (last != none) {
+      if (last->at(row) + last->length > piece.first) return false;
+      if (to != none && last->order >= to->order) return false;
+    }
+    return true;
+  });
+}
+
+void MergedRows::add_pieces(const std::vector<Piece>& pieces, size_t row, size_t shared) {
+  for (const Piece& piece : pieces) {
+    if (piece.place != segments_.end()) set(piece.place, row, piece.first);
+  }
+  for (const Piece& piece : pieces) {
+    if (piece.place == segments_.end()) insert(piece, row, shared);
+  }
+}
+
+// An insertion stands behind what its pair has before it, behind the residues of its row that come
+// first, and behind the insertions that are there already.
+void MergedRows::insert(const Piece& piece, size_t row, size_t shared) {
+  const Place end = segments_.end(), limit = behind(row, piece.first);
+  Place last = before(row, piece.first);
+  if (last == end || (piece.before != end && piece.before->order > last->order)) {
+    last = piece.before;
+  }
+  Place place = last == end ? segments_.begin() : std::next(last);
+  while (place != end && place != limit && place->at(shared) == kGap) ++place;
+  set(new_segment(place, piece.length), row, piece.first);
+}
+
+// Joins and moves columns until a row can take the pieces, too. False, and nothing changes, when
+// that contradicts what was merged before.
+bool MergedRows::rearrange(const std::vector<Piece>& pieces, size_t row, size_t shared) {
+  std::vector<Piece> parts;
+  const bool done =
+      cut(pieces, row, shared, &parts) &&
+      std::ranges::all_of(parts, [&](const Piece& part) { return take_in(part, row); });
+  for (; !done && !undo_.empty(); undo_.pop_back()) undo_.back()();
+  undo_.clear();
+  joined_.clear();
+  return done;
+}
+
+// Does a segment stand where the pair has the piece?
+bool MergedRows::stands_at(Place place, const Piece& piece, size_t row) {
+  const Place none = segments_.end();
+  if (piece.place != none) return place == piece.place && place->at(row) == piece.first;
+  return (piece.before == none || place->order > piece.before->order) &&
+         (piece.behind == none || place->order < piece.behind->order);
+}
+
+// Cuts pieces, and segments with them, until the row has all of each part in one segment, or
+// nothing of it. False when it has some of it with other residues of the shared row, and for
+// damaged pairs, which may have residues twice.
+bool MergedRows::cut(const std::vector<Piece>& pieces, size_t row, size_t shared,
+                     std::vector<Piece>* parts) {
+  const Place none = segments_.end();
+  Place whole = none, last_part = none;  // of the last column
+  int32_t end = INT32_MIN;               // of the pieces before
+  for (Piece piece : pieces) {
+    const bool is_aligned = piece.place != none;
+    const bool runs_back = is_aligned && whole != none && piece.place->order <= last_part->order;
+    if (runs_back || piece.first < end) return false;
+    end = piece.first + piece.length;
+    if (is_aligned) {
+      whole = piece.place;
+    } else if (piece.before != none && piece.before == whole) {
+      piece.before = last_part;
+    }
+    while (piece.length > 0) {
+      Piece part = piece;
+      const Place known = holding(row, piece.first), next = behind(row, piece.first);
+      if (known != none) {
+        if (known->at(shared) != kGap && !stands_at(known, piece, row)) return false;
+        part.length = segment_from(row, piece.first, piece.length)->length;
+      } else if (next != none) {
+        part.length = std::min(piece.length, next->at(row) - piece.first);
+      }
+      if (is_aligned) {
+        if (part.length < piece.length) split(piece.place, part.length);
+        last_part = piece.place++;
+      }
+      parts->push_back(part);
+      piece.first += part.length;
+      piece.length -= part.length;
+    }
+  }
+  return true;
+}
+
+// Puts a part into the row, between its neighbours there and in the pair. False when something
+// stands in the way.
+bool MergedRows::take_in(const Piece& piece, size_t row) {
+  const Place none = segments_.end();
+  Place place = holding(row, piece.first);
+  if (place != none && piece.place != none) return join(piece.place, place);
+  if (place == none) {
+    place = piece.place;
+    if (place == none) {
+      place =
+          new_segment(piece.before == none ? piece.behind : std::next(piece.before), piece.length);
+      undo_.push_back([=, this] { segments_.erase(place); });
+    }
+    const Place last = before(row, piece.first), next = behind(row, piece.first);
+    if (last != none && !put_behind(place, last)) return false;
+    if (next != none && !put_behind(next, place)) return false;
+    set(place, row, piece.first);
+    undo_.push_back([=, this] {
+      place->first[row] = kGap;
+      rows_[row].places.erase(piece.first);
+    });
+  }
+  return (piece.before == none || put_behind(place, piece.before)) &&
+         (piece.behind == none || put_behind(piece.behind, place));
+}
+
+// Lets a segment stand behind another one, with all that must follow it. False when the other one
+// must, or is the same.
+bool MergedRows::put_behind(Place place, Place other) {
+  if (place == other) return false;
+  if (place->order > other->order) return true;
+  std::vector<bool> moves(rows_.size());  // what the row has from here on
+  const auto must_follow = [&](const Segment& segment) {
+    for (size_t row = 0; row < segment.first.size(); ++row) {
+      if (segment.first[row] != kGap && moves[row]) return true;
+    }
+    return false;
+  };
+  std::vector<Place> moving;
+  for (Place next = place; next != other; ++next) {
+    if (next != place && !must_follow(*next)) continue;
+    moving.push_back(next);
+    for (size_t row = 0; row < next->first.size(); ++row) {
+      if (next->first[row] != kGap) moves[row] = true;
+    }
+  }
+  if (must_follow(*other)) return false;
+  const Place target = std::next(other);
+  const auto move = [this](Place one, Place next) {
+    segments_.splice(next, segments_, one);
+    set_order(one);
+  };
+  for (const Place one : moving) {
+    undo_.push_back([=, next = std::next(one)] { move(one, next); });
+    move(one, target);
+  }
+  return true;
+}
+
+// Makes one segment of two with as many columns. False when one must stand behind the other.
+bool MergedRows::join(Place place, Place other) {
+  if (place == other) return true;
+  if (!put_behind(place, other) || !put_behind(other, place)) return false;
+  const auto move_rows = [this](Place to, const Segment& rows) {
+    for (size_t row = 0; row < rows.first.size(); ++row) {
+      if (rows.first[row] != kGap) set(to, row, rows.first[row]);
+    }
+  };
+  move_rows(place, *other);
+  joined_.splice(joined_.end(), segments_, other);
+  undo_.push_back([=, this] {
+    segments_.splice(std::next(place), joined_, other);
+    set_order(other);
+    move_rows(other, *other);
+    for (size_t row = 0; row < other->first.size(); ++row) {
+      if (other->first[row] != kGap) place->first[row] = kGap;
+    }
+  });
+  return true;
 }
 
 void MergedRows::condense() {
-  std::vector<int32_t> last(rows_.size(), 0);       // the last segment that a row has in the run
+  std::vector<int64_t> last(rows_.size(), 0);       // the last segment that a row has in the run
   std::map<int32_t, std::vector<Place>> by_length;  // of the run, in order
-  int32_t order = 0;
+  int64_t order = 0;
   for (Place place = segments_.begin(); place != segments_.end();) {
     if (place->at(0) != kGap) {
       by_length.clear();
@@ -313,19 +405,21 @@ void MergedRows::condense() {
       std::ranges::fill(last, order);
       continue;
     }
-    int32_t latest = 0;
+    int64_t latest = 0;
     for (size_t row = 1; row < place->first.size(); ++row) {
       if (place->first[row] != kGap) latest = std::max(latest, last[row]);
     }
     std::vector<Place>& same_length = by_length[place->length];
-    const auto target =
+    const auto first =
         std::ranges::upper_bound(same_length, latest, {}, [](Place other) { return other->order; });
+    const auto target = std::find_if(first, same_length.end(),
+                                     [&](Place other) { return !have_partners(*place, *other); });
     const bool joins = target != same_length.end();
     if (!joins) place->order = ++order;
     const Place into = joins ? *target : place;
     for (size_t row = 1; row < place->first.size(); ++row) {
       if (place->first[row] == kGap) continue;
-      if (joins) into->set(row, place->first[row]);
+      if (joins) set(into, row, place->first[row]);
       last[row] = into->order;
     }
     if (joins) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
+#include <map>
+#include <utility>
 
 #include "discrepancy/end_extension.h"
 #include "discrepancy/phrases.h"
@@ -71,9 +73,11 @@ std::pair<SeqInt*, SeqInt*> outer_intervals(SeqLoc* location) {
   return {record_of<SeqInt>(first), record_of<SeqInt>(last)};
 }
 
+using StretchesOfSequences = std::map<const Bioseq*, Stretches>;
+
 // With its gene and mRNA, each by its own partial ends and by those that it shares with the
 // feature, and with its product if it has one.
-bool ExtendPartialsToEndOrGap(SeqFeat* feature) {
+bool ExtendPartialsToEndOrGap(SeqFeat* feature, StretchesOfSequences* known) {
   const auto [first, last] = outer_intervals(feature->location);
   Bioseq* sequence = first ? BioseqFind(first->id) : nullptr;
   if (!sequence) return false;
@@ -83,7 +87,7 @@ bool ExtendPartialsToEndOrGap(SeqFeat* feature) {
                       : SeqMgrGetOverlappingmRNA(feature->location, nullptr);
 
   const FeatureEnds old_ends(sequence, feature->location);
-  const Stretches stretches(sequence);
+  const Stretches& stretches = known->try_emplace(sequence, sequence).first->second;
   bool extended = ExtendPartialSeqIntToEndOrGap(first, stretches);
   if (last != first) extended |= ExtendPartialSeqIntToEndOrGap(last, stretches);
   if (!extended) return false;
@@ -102,7 +106,7 @@ bool ExtendPartialsToEndOrGap(SeqFeat* feature) {
     const FeatureEnds others(sequence, around->location);
     open_ends(around, ends.five != old_ends.five && others.five == old_ends.five,
               ends.three != old_ends.three && others.three == old_ends.three);
-    ExtendPartialsToEndOrGap(around);
+    ExtendPartialsToEndOrGap(around, known);
   }
   return true;
 }
@@ -151,13 +155,14 @@ void FindExtendablePartials(ItemList* items, Entries entries) {
 void FixExtendablePartials(const ObjectList& objects, FixLog* log) {
   LogSection section(log, "Extended Partial Features\n");
   ObjectList without_protein;
+  StretchesOfSequences stretches;
   for (const DiscrepancyObject& one : objects) {
     if (one.type != OBJ_SEQFEAT) continue;
     auto* feature = static_cast<SeqFeat*>(one.object);
     const OwnRecord own(one);
     const std::string old_place = location_text(feature->location, true);
     const FeatureName name(feature);
-    if (!ExtendPartialsToEndOrGap(feature)) continue;
+    if (!ExtendPartialsToEndOrGap(feature, &stretches)) continue;
     if (feature->data.choice == SEQFEAT_CDREGION && !feature->product && !IsPseudo(feature)) {
       without_protein.push_back(one);
     }

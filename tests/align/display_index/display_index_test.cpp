@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <numeric>
 #include <set>
 
 #include "align/display_index/arrange.h"
@@ -186,17 +187,22 @@ TEST(DisplayIndex, RowsRunOnFromChildToChild) {
 
 // Blocks of the same sequences give the same rows, whichever way each is written.
 TEST(DisplayIndex, RowsDontDependOnHowChildrenAreWritten) {
+  constexpr int kRows = 5;
   std::mt19937 random(11);
-  for (int round = 0; round < 200; ++round) {
-    const SegmentTable table = random_table(random, 3, 8, false);
-    const int32_t last = table.columns() - 1, cut = 1 + up_to(random, last - 1);
+  for (int round = 0; round < 500; ++round) {
+    const SegmentTable table = random_table(random, kRows, 8, false);
+    const int32_t last = table.columns() - 1;
+    std::set<int32_t> ends = {last};
+    while (ends.size() < 5) ends.insert(up_to(random, last));
     const auto blocks = [&](bool turns) {
       std::vector<SeqAlign*> children;
-      for (const Span& columns : {Span{0, cut - 1}, Span{cut, last}}) {
-        std::vector<int> rows = {0, 1, 2};
+      int32_t from = 0;
+      for (const int32_t to : ends) {
+        std::vector<int> rows(kRows);
+        std::iota(rows.begin(), rows.end(), 0);
         if (turns) std::ranges::shuffle(rows, random);
-        children.push_back(
-            part_of(table, rows, columns.from, columns.to, turns && up_to(random, 1)));
+        children.push_back(part_of(table, rows, from, to, turns && up_to(random, 1)));
+        from = to + 1;
       }
       if (turns) std::ranges::shuffle(children, random);
       return set_of(children);
@@ -205,9 +211,9 @@ TEST(DisplayIndex, RowsDontDependOnHowChildrenAreWritten) {
     for (const bool turns : {false, true, true}) {
       const OwnedAlign set = blocks(turns);
       ASSERT_TRUE(AlnMgrIndexSeqAlign(set.get()));
-      ASSERT_EQ(AlnMgrGetNumRows(set.get()), 3);
+      ASSERT_EQ(AlnMgrGetNumRows(set.get()), kRows);
       std::map<std::string, std::vector<Residue>> rows;
-      for (int32_t row = 1; row <= 3; ++row) {
+      for (int32_t row = 1; row <= kRows; ++row) {
         const OwnedSeqId id = AlnMgrGetNthSeqIdPtr(set.get(), row);
         rows[seqid_text(id.get(), SEQID_TEXT_REPORT)] = walked(set.get(), row, 0, last);
       }

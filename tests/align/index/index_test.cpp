@@ -216,19 +216,50 @@ TEST_F(AlignmentIndex, MergesPairsWithoutLosingAny) {
   EXPECT_GT(merged_sets, 100);
 }
 
-// Pairs of one alignment, each as it may be written, some of them twice.
-TEST_F(AlignmentIndex, APairThatSaysTheSameAgainAddsNothing) {
-  for (int round = 0; round < 200; ++round) {
-    const SegmentTable table = random_table(random_, 3, 8, false);
+// Positions that two rows have in common columns, of those that a pair has.
+std::set<std::pair<Residue, Residue>> aligned_positions(const Columns& columns, size_t a, size_t b,
+                                                        const Columns& pair) {
+  std::set<Residue> own[2];
+  for (const auto& column : pair) {
+    for (const size_t row : {0, 1}) own[row].insert(column[row] >> 1);
+  }
+  std::set<std::pair<Residue, Residue>> aligned;
+  for (const auto& column : columns) {
+    if (column[a] == kGap || column[b] == kGap) continue;
+    const Residue first = column[a] >> 1, second = column[b] >> 1;
+    if (own[0].contains(first) && own[1].contains(second)) aligned.emplace(first, second);
+  }
+  return aligned;
+}
+
+// Parts of one alignment, in whatever order and each as it may be written, say the same again or
+// join what stood apart: no residue gets a second column, or another partner.
+TEST_F(AlignmentIndex, PairsOfOneAlignmentGiveOneRowForEachSequence) {
+  for (int round = 0; round < 300; ++round) {
+    const SegmentTable table = random_table(random_, 4, 12, false);
+    const int32_t last = table.columns() - 1;
     std::vector<SeqAlign*> pairs;
-    for (std::array<int, 2> rows : {std::array{0, 1}, {1, 2}, {0, 2}, {0, 1}, {1, 2}}) {
-      if (up_to(random_, 1)) std::swap(rows[0], rows[1]);
-      pairs.push_back(part_of(table, rows, 0, table.columns() - 1, up_to(random_, 1)));
+    std::set<int> sequences;
+    while (pairs.size() < 15) {
+      const int a = up_to(random_, 3), b = (a + 1 + up_to(random_, 2)) % 4;
+      const int32_t from = up_to(random_, last), to = from + up_to(random_, last - from);
+      SegmentTable part = table.only_rows(std::array{a, b});
+      part.keep(from, to);
+      if (part.range(0).empty() || part.range(1).empty()) continue;
+      pairs.push_back(part_of(table, std::array{a, b}, from, to, up_to(random_, 1)));
+      sequences.insert({a, b});
     }
-    std::ranges::shuffle(pairs, random_);
     const OwnedAlign set = set_of(pairs);
     ASSERT_TRUE(AlnMgr2IndexSeqAlign(set.get()));
-    EXPECT_EQ(AlnMgr2GetNumRows(set.get()), 3);
+    EXPECT_EQ(AlnMgr2GetNumRows(set.get()), int32_t(sequences.size()));
+    const Columns merged = columns_of(parent_index2(set.get())->sharedaln);
+    for (const SeqAlign* pair : parent_index2(set.get())->saps) {
+      const SeqId* ids = static_cast<const DenseSeg*>(pair->segs)->ids;
+      const int32_t a = AlnMgr2GetFirstNForSip(set.get(), ids) - 1;
+      const int32_t b = AlnMgr2GetFirstNForSip(set.get(), ids->next) - 1;
+      const Columns own = columns_of(pair);
+      EXPECT_EQ(aligned_positions(merged, a, b, own), aligned_positions(own, 0, 1, own));
+    }
   }
 }
 
