@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 #include <utility>
 
 #include "runtime/files/files.h"
@@ -15,6 +16,30 @@ namespace {
 
 constexpr const char* kLeadingFiles[] = {".pin", ".nin", ".pal", ".nal", ".rps"};
 
+bool is_pipe_of_another(const struct stat& status) {
+  return S_ISFIFO(status.st_mode) && status.st_uid != 0 && status.st_uid != ::geteuid();
+}
+
+// Who has made a directory of new files, or a link to one. None when there is none: a run that is
+// killed can leave a link, and where that leads others may have put something since.
+std::optional<uid_t> maker_of(const std::string& new_files) {
+  struct stat link, directory;
+  if (::lstat(new_files.c_str(), &link) != 0 || ::stat(new_files.c_str(), &directory) != 0 ||
+      (S_ISLNK(link.st_mode) &&
+       (link.st_uid != directory.st_uid || directory.st_mode & (S_IWGRP | S_IWOTH)))) {
+    return std::nullopt;
+  }
+  return directory.st_uid;
+}
+
+// In a directory such as /tmp nobody hides another's database behind an alias file.
+bool hides_another(const std::string& path, const std::string& name, bool is_protein) {
+  struct stat alias;
+  return path == volume_file_name(name, is_protein, volume_file::kAlias) &&
+         ::lstat(path.c_str(), &alias) == 0 &&
+         !may_take_place(alias.st_uid, volume_file_name(name, is_protein, volume_file::kIndex));
+}
+
 // Where the file is that belongs at a path, if that is no link.
 std::string place_of(const std::string& path) {
   const size_t dot = path.rfind('.');
@@ -22,22 +47,18 @@ std::string place_of(const std::string& path) {
   if (dot == path.npos || path.c_str() + dot < file) return path;
   const std::string base = path.substr(0, dot);
   const bool is_protein = path[dot + 1] != 'n';  // as are the files of profiles
-  for (std::string database = base;;) {
+  for (std::string database = base;; database.resize(database.size() - 3)) {
     const std::string directory = new_files_directory(database, is_protein);
-    struct stat made;
-    if (::lstat(directory.c_str(), &made) == 0) {
+    if (const std::optional<uid_t> maker = maker_of(directory)) {
       const std::string there = directory + '/' + file;
       const bool is_new = path_exists(there);
-      const bool holds = (is_new || path_exists(there + kGone)) &&
-                         may_take_place(made.st_uid, path) &&
-                         std::ranges::none_of(kLeadingFiles, [&](const char* ending) {
-                           return is_overwritten(base + ending, directory);
-                         });
+      const bool holds = (is_new || path_exists(there + kGone)) && may_take_place(*maker, path) &&
+                         !is_overwritten(base, directory);
       if (holds) return is_new ? there : "";
     }
-    if (!has_volume_number(database)) return path;
-    database.resize(database.size() - 3);
+    if (!has_volume_number(database)) break;
   }
+  return hides_another(path, base, is_protein) ? "" : path;
 }
 
 }  // namespace
@@ -50,23 +71,29 @@ bool is_leading_file(const std::string& path) {
   return std::ranges::any_of(kLeadingFiles, [&](auto ending) { return path.ends_with(ending); });
 }
 
-bool is_overwritten(const std::string& leading_file, const std::string& new_files) {
-  struct stat file, directory;
-  // First: it may just have been moved.
-  if (::stat(leading_file.c_str(), &file) != 0 || file.st_size == 0) return false;
-  const std::string there = new_files + '/' + Qel_FileNameFind(leading_file.c_str());
+bool is_overwritten(const std::string& name, const std::string& new_files) {
   // The time of the last change can't be set, unlike that of the content, which copies may keep.
   const auto time = [](const struct stat& status) {
     return std::pair(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
   };
-  return ::stat(new_files.c_str(), &directory) == 0 && time(file) > time(directory) &&
-         (path_exists(there) || path_exists(there + kGone));
+  return std::ranges::any_of(kLeadingFiles, [&](const char* ending) {
+    const std::string path = name + ending;
+    struct stat file, directory;
+    // First: it may just have been moved.
+    const bool is_there = ::stat(path.c_str(), &file) == 0;
+    if (!is_there || ::stat(new_files.c_str(), &directory) != 0) return false;
+    const bool holds = (file.st_size > 0 && time(file) > time(directory)) ||
+                       !may_take_place(directory.st_uid, path);
+    const std::string there = new_files + '/' + Qel_FileNameFind(path.c_str());
+    return holds && (path_exists(there) || path_exists(there + kGone));
+  });
 }
 
 PlacedFile find_file(const std::string& path) {
   constexpr int kMostLinks = 40;
   PlacedFile file{path, place_of(path)};
   for (int i = 0; i < kMostLinks && ::lstat(file.place.c_str(), &file.status) == 0; ++i) {
+    if (is_pipe_of_another(file.status)) break;  // he may never write into it
     if (!S_ISLNK(file.status.st_mode)) return file;
     // Where a link leads, even to nothing, a new database may be taking the place of the old one.
     std::error_code ignored;

@@ -25,9 +25,10 @@ inline constexpr char kGone[] = ".gone";
 
 // An index or alias file, or the profiles of a database of domains.
 bool is_leading_file(const std::string& path);
-// Has somebody put another one in its place since the new files became the database's, such as a
-// copy of an old one? Then that holds, and what is left in their directory doesn't.
-bool is_overwritten(const std::string& leading_file, const std::string& new_files);
+// Has somebody put leading files of that name in their place since the new ones became the
+// database's, such as copies of old ones? Or has another user some there, in a directory such as
+// /tmp? Then those hold, and what is left of the new ones doesn't.
+bool is_overwritten(const std::string& name, const std::string& new_files);
 
 // The file that belongs at a path.
 struct PlacedFile {

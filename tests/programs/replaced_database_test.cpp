@@ -149,6 +149,26 @@ TEST_F(ReplacedDatabases, AreWholeOrMissingInACopyAfterAKill) {
   EXPECT_GT(missing, 0);
 }
 
+TEST_F(ReplacedDatabases, StayWhenTheNameOfAnInputIsPutBackAfterAKill) {
+  write("a.fa", sequences("a", 3, 50));
+  write("b.fa", sequences("b", 2, 50));
+  write("bad", "no record");
+  const std::string look = "seqdbfetch -d x -D 1";
+  const std::string build = "seqdbmake -n x -i ";
+  ASSERT_EQ(run(build + "'b.fa a.fa'").status, 0);
+  const std::string first = run(look).out;
+  ASSERT_EQ(run(build + "'a.fa b.fa'; cp a.fa.pal old").status, 0);
+  const std::string second = run(look).out;
+  for (int change = 1;; ++change) {
+    const testing::Killed killed = testing::kill_at(change, build + "'b.fa a.fa'");
+    if (killed == testing::Killed::kNotAllowed) GTEST_SKIP() << "programs can't be traced here";
+    if (killed == testing::Killed::kTooLate) break;
+    EXPECT_NE(run("cp old a.fa.pal; " + build + "bad -a T").status, 0);
+    const std::string found = run(look).out;
+    EXPECT_TRUE(found == first || found == second) << change << found;
+  }
+}
+
 // Two databases are made of them, and in each the first one lies in other volumes.
 TEST_F(ReplacedDatabases, ShareTheNamesOfTheirInputs) {
   write("a.fa", sequences("a", 5, 100'000));

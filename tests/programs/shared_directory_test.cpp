@@ -36,10 +36,10 @@ class SharedDirectories : public ProgramTest {
     return "setpriv --reuid=" + id + " --regid=41000 --clear-groups ";
   }
   static std::string make(const std::string& input, const std::string& name) {
-    return "seqdbmake -o T -l /dev/null -i " + input + ".fa -n " + name;
+    return "seqdbmake -o T -i " + input + ".fa -n " + name;
   }
   static std::string sequences(const std::string& database) {
-    return run("seqdbfetch -D 1 -d " + database).out;
+    return run("timeout 20 seqdbfetch -D 1 -d " + database).out;
   }
 
   testing::RandomSequences random_;
@@ -51,9 +51,11 @@ TEST_F(SharedDirectories, LeadNobodyAstray) {
       "ln -s ../home x.pnew",
       "mkdir -p x.pnew/..above/home; cp ../evil.fa x.pnew/..above/home/key; cp ../evil.p* x.pnew",
       "mkdir x.pnew x.pnew.1; ln -s ../../home x.pnew/..above; ln -s ../home x.pnew.1/home",
+      "mkfifo x.pal",
   };
   ASSERT_EQ(run(make("evil", "evil") + " && mkdir home && echo secret >home/key").status, 0);
   ASSERT_EQ(run("chmod 600 home/key; chown -R 41001 home").status, 0);
+  ASSERT_EQ(run("rm seqdbmake.log; " + as(2) + "ln -s home/key seqdbmake.log").status, 0);
   for (const mode_t mode : {kOpen, kSticky}) {
     for (const std::string planted : kPlanted) {
       SCOPED_TRACE(planted);
@@ -76,6 +78,31 @@ TEST_F(SharedDirectories, LeadNobodyAstray) {
       EXPECT_EQ(run("cat home/key; stat -c %a home/key; ls home").out, "secret\n600\nkey\n");
     }
   }
+}
+
+// What each has there is a part of the database that somebody else makes or has made.
+TEST_F(SharedDirectories, GiveNobodyThePartsOfOthers) {
+  const auto in_shared = [](int user, const std::string& line) {
+    return run("cd shared; " + as(user) + "sh -c '" + line + "'").status;
+  };
+  ASSERT_EQ(run("mkdir shared home; chmod 1777 shared; chown 41001 home").status, 0);
+  ASSERT_EQ(run(make("a", "a") + "; " + make("evil", "evil")).status, 0);
+  ASSERT_EQ(run(as(1) + make("a", "shared/x") + "; " + as(1) + make("a", "home/x")).status, 0);
+  const std::string old = sequences("shared/x");
+
+  EXPECT_EQ(in_shared(2, "echo DBLIST ../evil >x.pal"), 0);
+  EXPECT_EQ(sequences("shared/x"), old);
+
+  // A killed run of the first user has left the link, and not what it led to.
+  EXPECT_EQ(in_shared(1, "ln -s ../shared/y.pnew ../home/x.pnew"), 0);
+  EXPECT_EQ(in_shared(2, "mkdir y.pnew; echo DBLIST ../evil >y.pnew/x.pal"), 0);
+  EXPECT_EQ(sequences("home/x"), old);
+
+  // Both have made a new database at once: that of the second user has no index of names.
+  EXPECT_EQ(in_shared(1, "mkdir z.pnew; for i in ../a.p*; do cp $i z.pnew/z.${i##*.}; done"), 0);
+  EXPECT_EQ(in_shared(2, "for i in pin phr psq; do cp ../evil.$i z.$i; done"), 0);
+  EXPECT_EQ(sequences("shared/z"), sequences("evil"));
+  EXPECT_EQ(run("seqdbfetch -d shared/z -s a").out, "");
 }
 
 TEST_F(SharedDirectories, LetUsersTakeTurns) {

@@ -248,7 +248,7 @@ void Qel_ErrLogPrintStr(const char* text) {
   }
   if (record.has(EO_LOGTO_TRACE)) Qel_TraceStr(text);
   if (record.has(EO_LOGTO_USRFILE) && !record.log_path.empty()) {
-    if (!record.log_file) record.log_file = Qel_FileOpen(record.log_path.c_str(), "a+");
+    if (!record.log_file) record.log_file = open_log(record.log_path.c_str(), "a+");
     if (record.log_file) {
       std::fputs(text, record.log_file);
       std::fflush(record.log_file);
@@ -271,7 +271,7 @@ bool Qel_ErrSetLogfile(const char* path, uint32_t flags) {
     return true;
   }
   if (!(flags & kLogLater)) {
-    std::FILE* file = Qel_FileOpen(path, flags & kLogAppend ? "a+" : "w");
+    std::FILE* file = open_log(path, flags & kLogAppend ? "a+" : "w");
     if (!file) return false;
     if (flags & kLogBanner) {
       char now[32];

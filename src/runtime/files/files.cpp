@@ -1,5 +1,6 @@
 #include "runtime/files/files.h"
 
+#include <fcntl.h>
 #include <stdio_ext.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -9,6 +10,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <filesystem>
 #include <limits>
 #include <string>
 
@@ -33,6 +35,28 @@ bool fits(size_t size, size_t count, const char* message) {
   return false;
 }
 
+template <class Open>
+std::FILE* open_file(const char* name, const char* mode, Open open) {
+  if (const FileOpenHook hook = open_hook) return hook(name, mode);
+  if (std::FILE* stream = standard_stream(name)) return stream;
+  std::FILE* stream = name && mode ? open(name, mode) : nullptr;
+  if (!stream) {
+    const int reason = errno;
+    post_error("CoreLib", SEV_INFO, 2, 3, "FileOpen(\"%s\",\"%s\") failed", name ? name : "",
+               mode ? mode : "");
+    errno = reason;
+  }
+  return stream;
+}
+
+// Can nobody else, but the administrator, change what lies beside it?
+bool is_in_own_directory(const char* path) {
+  const std::string directory = std::filesystem::path(path).parent_path() / ".";
+  struct stat status;
+  return ::stat(directory.c_str(), &status) == 0 && !(status.st_mode & (S_IWGRP | S_IWOTH)) &&
+         (status.st_uid == 0 || status.st_uid == ::geteuid());
+}
+
 void post_write_error() { post_error("CoreLib", SEV_FATAL, 2, 5, "File write error"); }
 
 }  // namespace
@@ -46,16 +70,17 @@ std::FILE* standard_stream(const char* name) {
 void Qel_SetFileOpenHook(FileOpenHook hook) { open_hook = hook; }
 
 std::FILE* Qel_FileOpen(const char* name, const char* mode) {
-  if (const FileOpenHook hook = open_hook) return hook(name, mode);
-  if (std::FILE* stream = standard_stream(name)) return stream;
-  std::FILE* stream = name && mode ? std::fopen(name, mode) : nullptr;
-  if (!stream) {
-    const int reason = errno;
-    post_error("CoreLib", SEV_INFO, 2, 3, "FileOpen(\"%s\",\"%s\") failed", name ? name : "",
-               mode ? mode : "");
-    errno = reason;
-  }
-  return stream;
+  return open_file(name, mode, std::fopen);
+}
+
+std::FILE* open_log(const char* name, const char* mode) {
+  return open_file(name, mode, [](const char* path, const char* how) {
+    if (is_in_own_directory(path)) return std::fopen(path, how);
+    // Nor does it wait for somebody to read a pipe.
+    const int flags = O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+    const int file = ::open(path, flags | (*how == 'a' ? O_APPEND : O_TRUNC), 0666);
+    return file >= 0 ? ::fdopen(file, how) : nullptr;
+  });
 }
 
 bool Qel_FileClose(std::FILE* stream) {

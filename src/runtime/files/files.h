@@ -15,6 +15,9 @@ std::FILE* standard_stream(const char* name);
 
 // Null after a message, with errno, when the file can't be opened.
 std::FILE* Qel_FileOpen(const char* name, const char* mode);
+// The same for a log, which programs write wherever they run. Where others may write, too, a link
+// of its name can be theirs, and lead to any file of this user: it isn't followed.
+std::FILE* open_log(const char* name, const char* mode);
 using FileOpenHook = std::FILE* (*)(const char* name, const char* mode);
 void Qel_SetFileOpenHook(FileOpenHook hook);  // null: none
 

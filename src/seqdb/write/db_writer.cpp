@@ -381,7 +381,7 @@ bool SDMWriter::replace_old_files() const {
     }
   }
   if (!files->replace()) return false;
-  if (is_hidden) {
+  if (is_hidden && database_file_length(volume_file_name(name, is_protein, volume_file::kAlias))) {
     post_error("seqdb", SEV_WARNING, 0, 0,
                "The new database %s is hidden by an alias file of that name", name.c_str());
   }

@@ -254,10 +254,9 @@ bool UnfinishedFiles::clear_up() const {
   if (is_own_link(complete)) ::unlink(complete.c_str());
   const OpenDirectory left(places, complete_.filename());
   if (left && is_left(left.status())) {
-    const bool holds = each_file(left.path(), places, [](const NewFile& file) {
-      return !file.is_leading() || !is_overwritten(file.place, file.path.parent_path());
-    });
-    if (holds) return move_out(left, places, true);
+    if (!is_overwritten(places.path() / complete_.stem(), complete)) {
+      return move_out(left, places, true);
+    }
     // Under another name first: nobody must find a part of it.
     if (::rename(complete.c_str(), (complete + kGone).c_str()) == 0) remove_left(complete + kGone);
   }
@@ -314,6 +313,9 @@ bool UnfinishedFiles::make_directory() {
 
 UnfinishedFiles::~UnfinishedFiles() {
   if (run_place_.empty()) return;
+  for (const auto& other : other_names_) {
+    if (is_own_link(other->complete_)) ::unlink(other->complete_.c_str());
+  }
   readdb_forget();  // who has read the new files: those of the next run may have the same path
   remove_with_files(new_files_, run_place_);
 }
@@ -382,7 +384,6 @@ bool UnfinishedFiles::become_database() {
   OpenDirectory there(places_, complete_.filename());
   if (!new_files_.lies_at(there.path() / ".")) return report(complete_, EPERM);
   new_files_ = std::move(there);
-  run_place_.clear();
   return true;
 }
 
@@ -396,12 +397,14 @@ bool UnfinishedFiles::replace() {
     OutputFile mark;
     if (!mark.create(path_of(old_file) + kGone) || !mark.close()) return false;
   }
-  const auto can_replace = [&](const NewFile& file) {
-    if (file.is_directory) return true;
-    has_old |= path_exists(file.place);
-    return may_replace(file.place) || report(file.name, errno);
+  const auto may_replace_all = [&] {
+    return each_file(new_files_.path(), places_, [&](const NewFile& file) {
+      if (file.is_directory) return true;
+      has_old |= path_exists(file.place);
+      return may_replace(file.place) || report(file.name, errno);
+    });
   };
-  if (!each_file(new_files_.path(), places_, can_replace)) return false;
+  if (!may_replace_all()) return false;
   if (has_old && !write_out_files()) return false;
   if (lock_->is_taken()) {
     post_error("seqdb", SEV_ERROR, 0, 0, "Another run has begun to make %s", name_.c_str());
@@ -409,9 +412,16 @@ bool UnfinishedFiles::replace() {
   }
   link_other_names();
   if (!become_database()) return false;
+  // Another user may have made one of that name just before. From here on his run would fail.
+  if (!may_replace_all()) {
+    ::rename((places_.path() / complete_.filename()).c_str(), run_place_.c_str());
+    return false;
+  }
+  run_place_.clear();
   readdb_forget();
   if ((has_old && !write_out(places_.path() / ".", ::fsync)) ||
       !move_out(new_files_, places_, false)) {
+    if (!may_replace_all()) return false;  // somebody puts files there by hand
     post_error("seqdb", SEV_WARNING, 0, 0, "The new database is complete, but lies in %s",
                complete_.c_str());
   }
