@@ -8,11 +8,11 @@
 
 namespace quorl {
 
-// objmgr/
+// seqaccess/features/
 struct FeatureIndexContext;
-Bioseq* BioseqFind(const SeqId* id);
 SeqFeat* SeqMgrGetBestProteinFeature(Bioseq* protein, FeatureIndexContext* context);
 SeqFeat* first_protein_feature(Bioseq* protein);
+Bioseq* sequence_made_by(const SeqFeat* feature);
 
 // seqaccess/locations/
 char* SeqLocPrint(const SeqLoc* location);  // a new text

@@ -372,7 +372,10 @@ EntityScope::EntityScope(const SeqEntry* entry) {
   if (entry) limit_to_entity_of(entry->data.pointer_value);
 }
 EntityScope::EntityScope(const Bioseq* sequence) { limit_to_entity_of(sequence); }
-EntityScope::EntityScope(const SeqFeat* feature) : EntityScope(feature->index.entity_id) {}
+EntityScope::EntityScope(const SeqFeat* feature) {
+  const Hold manager;  // another thread may be numbering the items
+  limit_to_entity(ObjMgrFindByEntityID(manager, feature->index.entity_id));
+}
 
 SeqEntry* SeqEntryGetScope() {
   if (!thread_limits.record.data) return nullptr;

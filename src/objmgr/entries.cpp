@@ -59,7 +59,9 @@ uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry) {
 }
 
 BioseqSet* set_around(const IndexBlock& index) {
-  return index.parent_type == OBJ_BIOSEQSET ? static_cast<BioseqSet*>(index.parent) : nullptr;
+  if (index.parent_type != OBJ_BIOSEQSET) return nullptr;
+  const Hold manager;  // who takes out a member and frees its set may tell nobody
+  return ObjMgrLookup(manager, index.parent) ? static_cast<BioseqSet*>(index.parent) : nullptr;
 }
 
 SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence) {

@@ -63,7 +63,8 @@ SeqDescr* SeqMgrGetNextDescriptor(Bioseq* sequence, const SeqDescr* previous, ui
                                   DescriptorIndexContext* context) {
   if (!context) return nullptr;
   const Hold manager;
-  ObjMgrData* record = previous ? context->data_record : ObjMgrLookup(manager, sequence);
+  auto* record =
+      previous ? static_cast<Registered*>(context->data_record) : ObjMgrLookup(manager, sequence);
   if (!record) return nullptr;
   if (!previous) {
     context->item_id = uint32_t(record->descbase);
@@ -76,7 +77,7 @@ SeqDescr* SeqMgrGetNextDescriptor(Bioseq* sequence, const SeqDescr* previous, ui
       ++context->item_id;
       ++context->position;
       if (kind != 0 && descriptor.choice != kind) continue;
-      context->entity_id = ObjMgrGetEntityIDForPointer(record->dataptr);
+      context->entity_id = ObjMgrAddEntityID(manager, manager->top_of(record));
       context->descriptor = const_cast<SeqDescr*>(&descriptor);
       context->entry = static_cast<SeqEntry*>(record->choice);
       context->descriptor_type = descriptor.choice;

@@ -69,8 +69,8 @@ void set_wrapper(ObjMgr& manager, Registered* record, uint16_t type, SeqEntry* w
   if (wrapper) manager.wrapped[wrapper] = record;
 }
 
-// Sequences and sets know their entry and what they stand in, too: who walks up from them asks no
-// registry, and needs no numbered items.
+// Sequences and sets know their entry and what they stand in, too: who walks up from them needs no
+// numbered items.
 void note_place(const Registered* record) {
   const auto note = [record](auto* own) {
     own->entry = static_cast<SeqEntry*>(record->choice);

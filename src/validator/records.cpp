@@ -29,7 +29,8 @@ BioSource* source_descriptor_of(Bioseq* sequence) {
 const char* title_of(Bioseq* sequence) { return first_record<char>(sequence, DESCR_TITLE); }
 
 Bioseq* find_own_first(const SeqId* id) {
-  if (Bioseq* own = BioseqFind(id)) return own;
+  Bioseq* own = BioseqFind(id);
+  if (own || !id || id->choice == SEQID_LOCAL) return own;
   const SearchScope everywhere(nullptr);
   return BioseqFind(id);
 }

@@ -68,7 +68,8 @@ inline const char* type_of(const UserObject* object) {  // null for none
   return object && object->type ? object->type->str : nullptr;
 }
 
-// The loaded sequence that alignments or far locations name: the record's own, else any other.
+// The loaded sequence that alignments or far locations name: the record's own, else any other. A
+// local name means nothing elsewhere.
 Bioseq* find_own_first(const SeqId* id);
 const SeqId* find_id(const Bioseq* sequence, uint8_t choice);  // SEQID_...
 inline bool has_id(const Bioseq* sequence, uint8_t choice) { return find_id(sequence, choice); }

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "objects/features/feature_label.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "runtime/files/printed.h"
@@ -13,6 +14,7 @@
 #include "seqaccess/records/codon_display.h"
 #include "seqaccess/residues/fetched_letters.h"
 #include "seqaccess/residues/seq_port.h"
+#include "seqaccess/titles/feature_title.h"
 #include "seqaccess/titles/record_title.h"
 #include "seqaccess/titles/title.h"
 #include "tests/discrepancy/one_gene_record.h"
@@ -39,6 +41,27 @@ TEST(SequenceCompany, OfTheSameNamesChangesNoTitle) {
         });
     return titles;
   });
+}
+
+TEST(SequenceCompany, OfTheSameNamesChangesNoName) {
+  const std::string nameless =
+      with_change(one_gene_record(), "name { \"felicin synthase\" }", "processed mature");
+  for (const std::string& text : {one_gene_record(), nameless}) {
+    expect_same_in_company(text, namesake_record(), [](SeqEntry* entry, auto step) {
+      SeqMgrIndexFeatures(ObjMgrGetEntityIDForChoice(entry), nullptr);
+      std::string names;
+      each_feature_in(entry, [&](SeqFeat& feature) {
+        char label[40];
+        step();
+        FeatDefLabel(&feature, label, sizeof label, 1);
+        names += std::string(label) + "\n";
+      });
+      Bioseq* protein = nullptr;
+      SeqEntryList(entry, &protein, FindProt, 0, 0);
+      step();
+      return names + FindProtDefLine(protein, true);
+    });
+  }
 }
 
 TEST(SequenceCompany, OfTheSameNamesChangesNoLetter) {

@@ -2,6 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
 
 #include "objects/descriptor.h"
 #include "objects/exchange/short_record.h"
@@ -150,6 +154,32 @@ TEST(RecordStates, NewDescriptorsOfASetAreFoundAndPassed) {
     EXPECT_EQ(last, added);
     SeqMgrIndexFeatures(ObjMgrGetEntityIDForChoice(entry.get()), nullptr);
   }
+}
+
+TEST(RecordStates, AMemberOutlivesItsSet) {
+  OwnedEntry entry = read_record();
+  SeqEntry* before_last = record_of<BioseqSet>(entry.get())->seq_set->next;
+  const OwnedEntry protein(std::exchange(before_last->next, nullptr));
+  entry.reset();
+  EXPECT_FALSE(set_around(record_of<Bioseq>(protein.get())->index));
+  EXPECT_EQ(FindProtDefLine(record_of<Bioseq>(protein.get()), false), "unnamed protein product");
+}
+
+// The thread sanitizer tells when one still numbers the items that others read.
+TEST(RecordStates, ThreadsWriteOneRecordThatWasJustRead) {
+  const auto written = [](SeqEntry* entry) {
+    return printed([=](std::FILE* file) {
+      SeqEntryFastaStream(entry, file, {}, {});
+      CdRegionFastaStream(coding_region(entry), file, {});
+    });
+  };
+  const std::string alone = written(read_record().get());
+  const OwnedEntry entry = read_record();
+  std::vector<std::string> texts(4);
+  std::vector<std::thread> threads;
+  for (std::string& text : texts) threads.emplace_back([&] { text = written(entry.get()); });
+  for (std::thread& thread : threads) thread.join();
+  for (const std::string& text : texts) EXPECT_EQ(text, alone);
 }
 
 }  // namespace

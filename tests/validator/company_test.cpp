@@ -33,8 +33,13 @@ std::string findings_in(SeqEntry* entry) {
 }
 
 TEST(Company, OfTheSameNamesChangesNoFinding) {
-  expect_same_in_company(faulty_record(), namesake_record(),
-                         [](SeqEntry* entry, auto) { return findings_in(entry); });
+  const std::string lacks_protein =
+      with_change(with_change(one_gene_record(), "product whole", "partial TRUE, product whole"),
+                  "id { local str \"prot\"", "id { local str \"lost\"");
+  for (const std::string& text : {faulty_record(), lacks_protein}) {
+    expect_same_in_company(text, namesake_record(),
+                           [](SeqEntry* entry, auto) { return findings_in(entry); });
+  }
 }
 
 template <class Ask>

@@ -78,8 +78,8 @@ const ProtRef* protein_of(const SeqFeat* feature) {
 }
 
 // The name that the protein gives itself on its own sequence.
-const ProtRef* product_name(const SeqLoc* product) {
-  Bioseq* sequence = product ? BioseqFind(SeqLocId(product)) : nullptr;
+const ProtRef* product_name(const SeqFeat& feature) {
+  Bioseq* sequence = sequence_made_by(&feature);
   if (!sequence) return nullptr;
   if (const ProtRef* best = protein_of(SeqMgrGetBestProteinFeature(sequence, nullptr))) return best;
   return protein_of(first_protein_feature(sequence));
@@ -93,7 +93,7 @@ bool names_no_gene(const GeneRef& gene) {
 
 Content coding_region_text(const SeqFeat& feature) {
   const auto* protein = xref_to<ProtRef>(feature, SEQFEAT_PROT);
-  if (!protein) protein = product_name(feature.product);
+  if (!protein) protein = product_name(feature);
   if (protein) return protein_text(protein);
   const auto* gene = xref_to<GeneRef>(feature, SEQFEAT_GENE);
   return gene && names_no_gene(*gene) ? std::nullopt : gene_text(gene);

@@ -22,7 +22,6 @@
 #include "runtime/text/text.h"
 #include "seqaccess/features/index.h"
 #include "seqaccess/features/placement.h"
-#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -132,10 +131,8 @@ Values product_values(const SeqFeat* feature) {
   switch (feature->data.choice) {
     case SEQFEAT_CDREGION: {
       const ProtRef* protein = SeqMgrGetProtXref(feature);
-      if (!protein && feature->product) {
-        const EntityScope own(feature);
-        Bioseq* sequence = BioseqFind(SeqLocId(feature->product));
-        const SeqFeat* name = SeqMgrGetBestProteinFeature(sequence, nullptr);
+      if (!protein) {
+        const SeqFeat* name = SeqMgrGetBestProteinFeature(sequence_made_by(feature), nullptr);
         if (name) protein = record_of<ProtRef>(name->data);
       }
       add_names(protein);

@@ -130,6 +130,17 @@ Bioseq* FindFirstLocalBioseq(const SeqLoc* location) {
   return nullptr;
 }
 
+Bioseq* sequence_made_by(const SeqFeat* feature) {
+  const SeqId* id = feature->product ? SeqLocId(feature->product) : nullptr;
+  if (!id) return nullptr;
+  {
+    const EntityScope own(feature);
+    Bioseq* product = BioseqFind(id);
+    if (product || id->choice == SEQID_LOCAL) return product;
+  }
+  return BioseqFind(id);
+}
+
 Bioseq* BioseqFindFromSeqLoc(const SeqLoc* location) {
   Bioseq* sequence = FindAppropriateBioseq(location, nullptr);
   return sequence ? sequence : FindFirstLocalBioseq(location);

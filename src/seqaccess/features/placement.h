@@ -15,6 +15,9 @@ Bioseq* BioseqFindFromSeqLoc(const SeqLoc* location);
 // `hint` is tried before all others, and may be null.
 Bioseq* FindAppropriateBioseq(const SeqLoc* location, Bioseq* hint);
 Bioseq* FindFirstLocalBioseq(const SeqLoc* location);
+// What the feature makes: the loaded sequence of its own record, else any other of that name. A
+// local name means nothing elsewhere.
+Bioseq* sequence_made_by(const SeqFeat* feature);
 bool IsNonGappedLiteral(const Bioseq* sequence);  // a delta sequence with all its residues in it
 
 // Offsets on the sequence; -1 where there is none. On a circular sequence left > right means that

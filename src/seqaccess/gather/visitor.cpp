@@ -86,6 +86,12 @@ uint8_t subtype_of(uint16_t type, const void* item) {
   }
 }
 
+// Other threads may read what doesn't change.
+template <class T>
+void update(T& field, const T& value) {
+  if (field != value) field = value;
+}
+
 // Writes the index blocks.
 struct Numberer {
   uint16_t entity;
@@ -104,15 +110,17 @@ struct Numberer {
                  int(walked.id));
       return Walk::enter;
     }
-    block->subtype = subtype_of(walked.type, walked.item);
-    block->entity_id = entity;
-    block->item_type = walked.type;
-    block->item_id = walked.id;
-    block->parent_type = walked.parent_type;
-    block->parent = walked.parent;
-    block->previous_link = walked.link;
-    if (walked.type == OBJ_BIOSEQ) static_cast<Bioseq*>(walked.item)->entry = walked.entry;
-    if (walked.type == OBJ_BIOSEQSET) static_cast<BioseqSet*>(walked.item)->entry = walked.entry;
+    update(block->subtype, subtype_of(walked.type, walked.item));
+    update(block->entity_id, entity);
+    update(block->item_type, walked.type);
+    update(block->item_id, walked.id);
+    update(block->parent_type, walked.parent_type);
+    update(block->parent, walked.parent);
+    update(block->previous_link, walked.link);
+    if (walked.type == OBJ_BIOSEQ) update(static_cast<Bioseq*>(walked.item)->entry, walked.entry);
+    if (walked.type == OBJ_BIOSEQSET) {
+      update(static_cast<BioseqSet*>(walked.item)->entry, walked.entry);
+    }
     if (walked.type == OBJ_SEQALIGN || walked.type == OBJ_SEQHIST_ALIGN) {
       int16_t& number = static_cast<SeqAlign*>(walked.item)->align_id;
       if (number == 0) number = ++last_alignment_number;
@@ -195,12 +203,19 @@ bool AssignIDsInEntity(uint16_t entity, uint16_t type, void* data) {
 }
 
 bool AssignIDsInEntityEx(uint16_t entity, uint16_t type, void* data, const ValNode* extra) {
+  // Subtypes need this table, and loading it takes the manager's lock behind its own.
+  FeatDefSetLoad();
+  const Hold one_at_a_time;
   Numberer numberer{.entity = entity};
   return visit_entity(entity, type, data, numberer, extra);
 }
 
 void number_items(Bioseq* sequence) {
-  if (sequence->index.entity_id != 0) return;
+  const auto has_number = [=] {
+    const Hold numbering;
+    return sequence->index.entity_id != 0;
+  };
+  if (has_number()) return;
   if (const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence)) {
     AssignIDsInEntity(entity, 0, nullptr);
   }

@@ -38,8 +38,8 @@ RememberedParts::~RememberedParts() { remembered = outer_; }
 
 RememberedParts::Start RememberedParts::start_before(const Bioseq* sequence, const ValNode* chain,
                                                      int32_t position) {
-  const uint16_t entity = sequence->index.entity_id;
-  if (!remembered || entity == 0 || entity != remembered->entity_) return {0, chain};
+  if (!remembered || remembered->entity_ == 0) return {0, chain};
+  if (sequence->index.entity_id != remembered->entity_) return {0, chain};
   std::vector<Start>& starts = remembered->starts_[sequence];
   if (starts.empty()) {
     int64_t passed = 0;

@@ -6,6 +6,7 @@
 #include "objects/features/gene_rna_protein.h"
 #include "objects/organism.h"
 #include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "runtime/text/text.h"
@@ -157,6 +158,7 @@ std::string organism_of(Bioseq* protein, const BioSource* source) {
 }
 
 std::string FindProtDefLine(Bioseq* protein, bool all_names) {
+  const EntityScope own(protein);
   const SeqFeat* feature = has_index(protein) ? SeqMgrGetBestProteinFeature(protein, nullptr)
                                               : GetLongestProteinUnindexed(protein);
   const ProtRef* reference = feature ? record_of<ProtRef>(feature->data) : nullptr;
