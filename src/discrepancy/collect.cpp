@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <vector>
 
 #include "discrepancy/walks.h"
 #include "objmgr/registry.h"
@@ -11,32 +12,33 @@
 namespace quorl {
 namespace {
 
-// Fixes look at overlapping features, and the next one must see what this one changed. False when
-// there was nothing to do.
-bool fix_item(const ClickableItem& item, FixLog* log) {
-  const DiscrepancyFix fix = discrepancy_info_list[item.item_type].autofixFunction;
-  if (!fix || item.item_list.empty()) return false;
+// Fixes look at overlapping features, and the next one must see what this one changed.
+void fix_item(const ClickableItem& item, FixLog* log) {
   std::set<uint16_t> entities;
   for (const DiscrepancyObject& one : item.item_list) {
     entities.insert(GetEntityIdFromObject(one.type, one.object));
   }
   entities.erase(0);
   for (const uint16_t entity : entities) index_features_of(entity);
-  fix(item.item_list, log);
+  discrepancy_info_list[item.item_type].autofixFunction(item.item_list, log);
   for (const uint16_t entity : entities) {
     ObjMgrSetDirtyFlag(entity, true);
     ObjMgrSendMsg(OMMSG_UPDATE, entity, 0, 0);
   }
-  return true;
 }
 
-void fix_items(const ItemList& items, bool fix_all, FixLog* log, const ClickableItem* fixed) {
+using ChosenItems = std::vector<const ClickableItem*>;
+
+void add_chosen(const ItemList& items, bool fix_all, const ClickableItem* above,
+                ChosenItems* chosen) {
   for (const ClickableItem& item : items) {
     // The subcategories of the same test have the objects of the item above.
-    if (fixed && fixed->item_type == item.item_type) continue;
+    if (above && above->item_type == item.item_type) continue;
     const bool fix = fix_all || item.chosen;
-    const bool has_fixed = fix && fix_item(item, log);
-    fix_items(item.subcategories, fix, log, has_fixed ? &item : nullptr);
+    const bool is_fixable =
+        fix && !item.item_list.empty() && discrepancy_info_list[item.item_type].autofixFunction;
+    if (is_fixable) chosen->push_back(&item);
+    add_chosen(item.subcategories, fix, is_fixable ? &item : nullptr, chosen);
   }
 }
 
@@ -89,7 +91,13 @@ void SetDiscrepancyLevels(ItemList* items, int32_t level) {
 }
 
 void AutofixDiscrepancies(const ItemList& items, bool fix_all, FixLog* log) {
-  fix_items(items, fix_all, log, nullptr);
+  ChosenItems chosen;
+  add_chosen(items, fix_all, nullptr, &chosen);
+  // Last, since sets that go take along, or copy, what other items have found in them.
+  std::ranges::stable_partition(chosen, [](const ClickableItem* item) {
+    return item->item_type != DISC_NONWGS_SETS_PRESENT;
+  });
+  for (const ClickableItem* item : chosen) fix_item(*item, log);
 }
 
 void ChooseFixableDiscrepancies(ItemList* items) {

@@ -1,6 +1,7 @@
 #include "flatfile/gap_features.h"
 
 #include <algorithm>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -67,7 +68,8 @@ FeatureIndexContext GapFeature::context() const {
 }
 
 bool GapFeature::is_told_by(const FeatureIndexContext& other) const {
-  return other.subtype == FEATDEF_GAP && other.left == ends[0] && other.right == ends[1];
+  return other.subtype == FEATDEF_GAP && other.interval_count == 1 &&
+         std::ranges::equal(ends, std::span(other.intervals, 2));
 }
 
 bool GapFeature::stands_before(const FeatureIndexContext& other, bool backwards) const {

@@ -354,6 +354,11 @@ void FFJob::index_features() const {
   }
 }
 
+std::vector<GapFeature> FFJob::gaps_of(Bioseq* sequence, const SeqLoc* stretch) const {
+  if (!shows_gaps || sequence->index.entity_id != entity_id) return {};
+  return MakeGapFeats(sequence, stretch, shows_joints);
+}
+
 void FFJob::release_fetched(ValNode* annotations) const {
   if (annotations && release_annotations) {
     release_annotations(annotations, fetch_data);

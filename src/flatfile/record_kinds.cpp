@@ -96,15 +96,24 @@ RecordKinds LookForGEDetc(SeqEntry* entry) {
   return kinds;
 }
 
+struct RememberedKinds {
+  RecordKinds kinds;
+  uint64_t identifier_changes;  // before them
+};
+
 }  // namespace
 
 RecordKinds kinds_of_record(uint16_t entity) {
   SeqEntry* top = GetTopSeqEntryForEntityID(entity);
   BioseqIndexBlock* index = entity_block(entity);
   if (!index) return LookForGEDetc(top);
-  std::call_once(index->looked_at_kinds,
-                 [&] { index->kinds = std::make_shared<const RecordKinds>(LookForGEDetc(top)); });
-  return *static_cast<const RecordKinds*>(index->kinds.get());
+  const uint64_t changes = count_identifier_changes();
+  const std::lock_guard guard(index->kinds_lock);
+  const auto* known = static_cast<const RememberedKinds*>(index->kinds.get());
+  if (known && known->identifier_changes == changes) return known->kinds;
+  const RememberedKinds found = {LookForGEDetc(top), changes};
+  index->kinds = std::make_shared<const RememberedKinds>(found);
+  return found.kinds;
 }
 
 }  // namespace quorl

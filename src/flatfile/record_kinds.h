@@ -23,7 +23,8 @@ struct RecordKinds {
   bool multi_interval_genes = false;  // some gene has several intervals
   int32_t feature_count = 0;
 };
-// Of a whole entity. They are remembered as long as its feature index.
+// Of a whole entity. They are remembered as long as its feature index, but not when identifiers
+// have changed.
 RecordKinds kinds_of_record(uint16_t entity);
 
 }  // namespace quorl

@@ -1,6 +1,7 @@
 #include "objmgr/bioseq_index.h"
 
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "objects/entry.h"
@@ -20,6 +21,7 @@ namespace quorl {
 namespace {
 
 thread_local SearchLimits thread_limits;
+std::atomic<uint64_t> identifier_changes;
 
 // The record that the thread is reading.
 thread_local int32_t levels_being_read = 0;
@@ -337,7 +339,12 @@ bool SeqMgrClearBioseqIndex() {
   return true;
 }
 
-bool SeqMgrReplaceInBioseqIndex(Bioseq* sequence) { return SeqMgrAddToBioseqIndex(sequence); }
+bool SeqMgrReplaceInBioseqIndex(Bioseq* sequence) {
+  ++identifier_changes;
+  return SeqMgrAddToBioseqIndex(sequence);
+}
+
+uint64_t count_identifier_changes() { return identifier_changes; }
 
 bool SeqMgrHoldIndexing(bool hold) {
   const Hold manager;

@@ -30,6 +30,8 @@ bool SeqMgrAddToBioseqIndex(Bioseq* sequence);
 bool SeqMgrDeleteFromBioseqIndex(Bioseq* sequence);
 bool SeqMgrReplaceInBioseqIndex(Bioseq* sequence);  // after its identifiers have changed
 bool SeqMgrClearBioseqIndex();                      // none can be found
+// How often identifiers have changed, for those who remember what a record has.
+uint64_t count_identifier_changes();
 // While held, new sequences wait and are indexed together.
 bool SeqMgrHoldIndexing(bool hold);
 bool SeqMgrProcessNonIndexedBioseq(bool force);  // indexes them now, even held ones with `force`

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <set>
 #include <sstream>
@@ -335,6 +336,25 @@ TEST(EachFix, OfSetsLeavesToEachMemberWhatWasSaidOfIt) {
        set_of("mardeck", "", "")},
   };
   for (const Row& row : rows) expect_fixed(DISC_NONWGS_SETS_PRESENT, row.wrong, row.right);
+}
+
+TEST(AllFixes, DoWhatWasFoundInASetBeforeItGoes) {
+  const std::string host =
+                        "source { org { taxname \"Bos taurus\" , orgname { mod { { subtype "
+                        "nat-host , subname \"human\" } } } } }",
+                    members =
+                        sequence_text("a", "dna", 300) + " , " + sequence_text("b", "dna", 300);
+  const TextRecord record(set_of("mardeck", "comment \"one\"",
+                                 set_of("pop-set", host, members) + " , " +
+                                     set_of("pop-set", host + " , comment \"two\"", "")));
+  const auto number_fixed = [&] {
+    ItemList items = CollectDiscrepancies(nullptr, Entries(std::array{record.entry()}));
+    ChooseFixableDiscrepancies(&items);
+    AutofixDiscrepancies(items, false, nullptr);
+    return std::ranges::count_if(items, &ClickableItem::chosen);
+  };
+  EXPECT_EQ(number_fixed(), 3);  // sets, comments and hosts
+  EXPECT_EQ(number_fixed(), 0);
 }
 
 TEST(EachFix, KnowsHumansFromOthers) {

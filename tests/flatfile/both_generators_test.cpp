@@ -147,9 +147,8 @@ TEST(BothGenerators, TextsOfARecordStayTextForTheBrowser) {
     const size_t start = at + 1;
     at = record.find('"', start);
     const std::string text = record.substr(start, at - start);
-    if (text.size() >= 70 || text == "MKL") continue;  // residues
     const OwnedEntry entry =
-        read_record(record.substr(0, at) + "<b x=\"\"y\"\">" + record.substr(at));
+        read_record(record.substr(0, start) + "<b x=\"\"y\"\">" + record.substr(start));
     for (const FlatFormat format :
          {FLAT_MARDECK, FLAT_EMBL, FLAT_PELGRITH, FLAT_EMBL_PROTEIN, FLAT_TABLE}) {
       options.format = format;

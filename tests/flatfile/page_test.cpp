@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "align/rename_sequence.h"
 #include "flatfile/blocks.h"
 #include "objects/citation/bibliography.h"
 #include "objects/citation/lumedo_entry.h"
@@ -1120,6 +1121,20 @@ TEST(FlatFile, AReleaseRefusesWhatItMustNotHold) {
       std::string::npos);
 }
 
+TEST(FlatFile, AReleaseTakesWhatGotItsVersionMeanwhile) {
+  std::string text = kCatRecord;
+  const std::string versioned = "\"AB123456\" , version 2", unversioned = "\"AB123456\"";
+  for (size_t at; (at = text.find(versioned)) != text.npos;) {
+    text.replace(at, versioned.size(), unversioned);
+  }
+  const OwnedEntry record = read_record(text), expected = read_record(kCatRecord);
+  const FFOptions release = in(FLAT_MARDECK, FLATMODE_RELEASE);
+  EXPECT_EQ(printed(record.get(), release), "");
+  ReplaceSeqIdWithSeqId(FindNucBioseq(record.get())->id, FindNucBioseq(expected.get())->id,
+                        record.get());
+  EXPECT_EQ(printed(record.get(), release), printed(expected.get(), release));
+}
+
 TEST(FlatFile, DamagedPositionsGiveAPageAllTheSame) {
   for (const char* location :
        {"from 2 , to 1000000", "from 60 , to 3", "from -5 , to -1", "from 100 , to 200"}) {
@@ -1204,6 +1219,17 @@ TEST(FlatFile, AGapIsAFeature) {
   const std::string compact =
       printed(entry.get(), in(FLAT_MARDECK, FLATMODE_RELEASE, FLAT_COMPACT_GAPS));
   EXPECT_NE(compact.find("          [gap 40 bp]\n       61 acgtacgtac\n"), compact.npos) << compact;
+}
+
+TEST(FlatFile, AContigIsAnnotatedByTheGapsThatItsPageShows) {
+  const OwnedEntry entry = read_record(
+      "Seq-entry ::= seq { id { local str \"x\" } , inst { repr delta , mol dna , length 6 , "
+      "ext delta { literal { length 2 , seq-data iupacna \"AC\" } , literal { length 4 } } } }");
+  FFOptions options = in(FLAT_EMBL);
+  options.style = FLATSTYLE_CONTIG;
+  EXPECT_NE(printed(entry.get(), options).find("; ANN; "), std::string::npos);
+  options.custom = FLATHIDE_GAPS;
+  EXPECT_NE(printed(entry.get(), options).find("; CON; "), std::string::npos);
 }
 
 }  // namespace

@@ -49,7 +49,8 @@ TEST(SharedRecords, GapsStandAmongTheFeaturesInTheOrderOfTheirPlaces) {
   const OwnedEntry record = read_record(record_with_gaps(
       imported("exon", interval(20, 29)) + " ,\n" + imported("intron", interval(20, 29, "minus")) +
       " ,\n" + imported("misc_feature", interval(20, 25)) + " ,\n" +
-      imported("misc_RNA", interval(15, 40)) + " ,\n"));
+      imported("misc_RNA", interval(15, 40)) + " ,\n" + imported("gap", interval(20, 29, "minus")) +
+      " ,\n"));
   EXPECT_EQ(keys_of(printed(record.get(), {})),
             "source          1..70\n"
             "gene            3..14\n"
@@ -59,6 +60,7 @@ TEST(SharedRecords, GapsStandAmongTheFeaturesInTheOrderOfTheirPlaces) {
             "exon            21..30\n"
             "gap             21..30\n"
             "intron          complement(21..30)\n"
+            "gap             complement(21..30)\n"
             "misc_feature    21..26\n"
             "gap             51..60\n");
 }

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <cstdlib>
 #include <map>
-#include <utility>
 
 #include "discrepancy/end_extension.h"
 #include "discrepancy/phrases.h"
@@ -73,11 +72,11 @@ std::pair<SeqInt*, SeqInt*> outer_intervals(SeqLoc* location) {
   return {record_of<SeqInt>(first), record_of<SeqInt>(last)};
 }
 
-using StretchesOfSequences = std::map<const Bioseq*, Stretches>;
+using KnownStretches = std::map<const Bioseq*, Stretches>;
 
 // With its gene and mRNA, each by its own partial ends and by those that it shares with the
 // feature, and with its product if it has one.
-bool ExtendPartialsToEndOrGap(SeqFeat* feature, StretchesOfSequences* known) {
+bool ExtendPartialsToEndOrGap(SeqFeat* feature, KnownStretches* known) {
   const auto [first, last] = outer_intervals(feature->location);
   Bioseq* sequence = first ? BioseqFind(first->id) : nullptr;
   if (!sequence) return false;
@@ -155,14 +154,14 @@ void FindExtendablePartials(ItemList* items, Entries entries) {
 void FixExtendablePartials(const ObjectList& objects, FixLog* log) {
   LogSection section(log, "Extended Partial Features\n");
   ObjectList without_protein;
-  StretchesOfSequences stretches;
+  KnownStretches known;
   for (const DiscrepancyObject& one : objects) {
     if (one.type != OBJ_SEQFEAT) continue;
     auto* feature = static_cast<SeqFeat*>(one.object);
     const OwnRecord own(one);
     const std::string old_place = location_text(feature->location, true);
     const FeatureName name(feature);
-    if (!ExtendPartialsToEndOrGap(feature, &stretches)) continue;
+    if (!ExtendPartialsToEndOrGap(feature, &known)) continue;
     if (feature->data.choice == SEQFEAT_CDREGION && !feature->product && !IsPseudo(feature)) {
       without_protein.push_back(one);
     }

@@ -333,12 +333,9 @@ void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards
   // A table has no way to name other sequences.
   if (work_.job.format != FLAT_TABLE) joined_ = joined_features_on(sequence, backwards);
   std::ranges::reverse(joined_);
-  if (work_.job.shows_gaps && sequence->index.entity_id == work_.job.entity_id) {
-    auto& gaps =
-        work_.section->gaps.emplace_back(MakeGapFeats(sequence, location, work_.job.shows_joints));
-    for (const GapFeature& gap : gaps) gaps_.push_back(&gap);
-    if (!backwards) std::ranges::reverse(gaps_);
-  }
+  const auto& gaps = work_.section->gaps.emplace_back(work_.job.gaps_of(sequence, location));
+  for (const GapFeature& gap : gaps) gaps_.push_back(&gap);
+  if (!backwards) std::ranges::reverse(gaps_);
   (backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures)(sequence, this, GetFeatsOnBioseq,
                                                                  location, nullptr, nullptr);
   consider_gaps(nullptr);

@@ -209,7 +209,8 @@ void set_divisions(const FFWork& work, const MolInfo* info, const ChosenId& id, 
   if (work.contig || IsContigRecord(sequence)) {
     set_both("CON");
   }
-  if (data_class == "CON" && DeltaLitOnly(sequence) && !features_on(sequence).empty()) {
+  if (data_class == "CON" && DeltaLitOnly(sequence) &&
+      !(features_on(sequence).empty() && work.job.gaps_of(sequence, nullptr).empty())) {
     data_class = "ANN";
   }
 }

@@ -48,7 +48,7 @@ void PrintSequence(const Awp& run, int32_t position, std::string_view letters) {
   std::string text = lines.take();
   text.pop_back();  // the last line ends with the paragraph
   ff_StartPrint(0, 0, 80, nullptr);
-  ff_AddString(text);
+  print_text(text);
   ff_EndPrint();
 }
 

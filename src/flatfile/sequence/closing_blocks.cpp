@@ -37,7 +37,10 @@ struct FFSeqBlock : FFBlock {
 };
 
 ResidueLines lines_from(const FFJob& job, int32_t position) {
-  return {is_embl_style(job.format) ? ResidueLines::embl : ResidueLines::database, position};
+  ResidueLines lines(is_embl_style(job.format) ? ResidueLines::embl : ResidueLines::database,
+                     position);
+  if (job.html) lines.escape_markup();
+  return lines;
 }
 
 // Writes the sequence while it is read, a block at a time.

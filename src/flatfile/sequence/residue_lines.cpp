@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
 
 namespace quorl {
@@ -101,7 +102,12 @@ void ResidueLines::PrintSeqLine(std::string_view line, int64_t first, int64_t la
     at = buffer + 80;
   }
   *at++ = '\n';
-  text_.append(buffer, static_cast<size_t>(at - buffer));
+  const std::string_view printed(buffer, at);
+  if (html_ && !std::ranges::all_of(line, is_letter)) {
+    text_ += html_text(printed);
+  } else {
+    text_ += printed;
+  }
 }
 
 }  // namespace quorl

@@ -22,6 +22,9 @@ class ResidueLines {
     behind_gap_ = std::move(behind);
   }
 
+  // For a page in HTML: a damaged record may have anything in the place of residues.
+  void escape_markup() { html_ = true; }
+
   void add(std::string_view letters);
   void finish();  // the last line, which may be short
   std::string take() { return std::exchange(text_, {}); }
@@ -34,6 +37,7 @@ class ResidueLines {
   void PrintSeqLine(std::string_view line, int64_t first, int64_t last);
 
   Style style_;
+  bool html_ = false;
   bool compact_ = false, nucleotides_ = true;
   int64_t position_;  // of the line
   int64_t open_gap_ = 0;

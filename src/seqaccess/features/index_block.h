@@ -109,8 +109,8 @@ struct BioseqIndexBlock {
   std::atomic<bool> knows_segments = false;
 
   // Of the whole entity, in its top record's block.
-  std::once_flag looked_at_kinds;              // by the first report (flatfile/record_kinds.cpp)
-  std::shared_ptr<const void> kinds;           // what it found
+  std::mutex kinds_lock;
+  std::shared_ptr<const void> kinds;           // that a report found (flatfile/record_kinds.cpp)
   std::vector<IndexedDescriptor> descriptors;  // by number
   std::vector<SeqAlign*> alignments;           // number n at n - 1
   std::vector<FeatureWithId> features_by_feature_id;
