@@ -179,7 +179,7 @@ int32_t readdb_get_sequence_ex(const ReadDBFILE* reader, int32_t oid, uint8_t** 
     std::free(*buffer);
     *buffer = static_cast<uint8_t*>(std::malloc(size_t(length) + 2));
     *size = *buffer ? length + 2 : 0;
-    if (!*buffer) return -1;
+    if (!*buffer) throw std::bad_alloc();
   }
   if (readdb_get_link(reader, oid)->is_protein) {
     std::memcpy(*buffer, stored, length);
@@ -204,7 +204,7 @@ int32_t readdb_get_stretches(const ReadDBFILE* reader, int32_t oid,
     size += size_t(stretch.to - stretch.from) + 1 + fences.count;
   }
   *buffer = static_cast<uint8_t*>(std::malloc(size));
-  if (!*buffer) return -1;
+  if (!*buffer) throw std::bad_alloc();
   uint8_t* next = *buffer;
   std::vector<uint8_t*> places;
   for (const ResidueRange& stretch : stretches) {

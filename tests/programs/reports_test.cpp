@@ -108,6 +108,15 @@ TEST_F(Reports, StrictLimitsCountWhatIsListed) {
     EXPECT_EQ(number_behind(run(line + " -e 1e-5").out, "better than 1.0e-05: "), 1) << line;
     EXPECT_EQ(number_behind(run(line + " -e 1e-200").out, "better than 1.0e-200: "), 0) << line;
   }
+  // The last alignment counts, which follows a gap that the first one ends at.
+  const std::string half = random_.protein(100), other_half = random_.protein(100);
+  write("whole.fa", ">whole\n" + half + other_half + "\n");
+  write("gap", ">gap\n" + half + random_.protein(40) + other_half + "\n");
+  ASSERT_EQ(run("seqdbmake -i gap").status, 0);
+  for (const std::string engine : {" -V F", " -V T"}) {
+    const std::string line = "qmain -p quorlp -d gap -i whole.fa -F F -C F -e 1e-80" + engine;
+    EXPECT_EQ(number_behind(run(line).out, "better than 1.0e-80: "), 1) << line;
+  }
   const std::string pair = run("qpair -p quorlp -i none.fa -j p -e 0.001").out;
   EXPECT_EQ(count(pair, "No hits found"), 1) << pair;
   EXPECT_EQ(number_behind(pair, "better than 1.0e-03: "), 0) << pair;
@@ -128,6 +137,10 @@ TEST_F(Reports, RecordsHaveTheNameThatWasAskedFor) {
     EXPECT_EQ(count(table, "\tkx|212|vq|B2.1|\t"), 1) << table;
     EXPECT_EQ(count(text, "\n>vq|B0.1| second\n"), 1) << text;
     EXPECT_EQ(count(table + text, "vq|A"), 0) << text;
+  }
+  for (const char* options : {"-D 3 -V F", "-D 3 -V T", "-m 8"}) {
+    const std::string table = run(std::string("qgreedy -d n -i n.fa -W 12 -f T ") + options).out;
+    EXPECT_EQ(count(table, "r0\tg0\t"), 1) << options << table;
   }
 }
 

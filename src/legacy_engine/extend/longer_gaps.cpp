@@ -51,7 +51,7 @@ bool leads_through(const GapXEditBlock& block, int32_t query, int32_t subject) {
 // Whether the other alignment leads through the pair before the start point: greedy extensions
 // start behind a match.
 bool is_part(const QUORL_HSP& hsp, const QUORL_HSP& other) {
-  return lies_within(hsp, other) &&
+  return other.context == hsp.context && lies_within(hsp, other) &&
          leads_through(*other.gap_info, hsp.query.gapped_start - 1, hsp.subject.gapped_start - 1);
 }
 

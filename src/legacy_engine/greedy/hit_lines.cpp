@@ -140,7 +140,7 @@ HitPlace place_of(const QuorlSearchBlk& search, const QUORL_HSP& hsp) {
 std::string QgreedyPrintAlignInfo(const QuorlSearchBlk& search) {
   if (!search.hit_list || search.hit_list->hsp_array.empty()) return "";
   const bool with_sequences = getenv("PRINT_SEQUENCES") != nullptr;
-  const std::string subject = subject_label(search, true);
+  const std::string subject = without_local_tag(subject_label(search, true));
   SubjectBases bases;
   std::string lines;
   for (const QUORL_HSP* hsp : search.hit_list->hsp_array) {

@@ -13,6 +13,7 @@
 #include "legacy_engine/results/traceback.h"
 #include "legacy_engine/scan/result_lists.h"
 #include "objects/alignment.h"
+#include "search_api/report/subject_pruning.h"
 
 namespace quorl {
 
@@ -35,14 +36,6 @@ void limit_hsps(QuorlSearchBlk* search, Results* results) {
     results->resize(i + 1);
     return;
   }
-}
-
-// Before their last alignment. No bound on what that gains would spare any of the others: scores
-// that are fitted to the compositions of proteins can be a hundred thousand times as significant.
-int64_t count_reported(const QuorlSearchBlk& search, const Results& results) {
-  const double limit = search.parameters.reported_evalue();
-  return std::ranges::count_if(results,
-                               [=](const auto& result) { return result->best_evalue <= limit; });
 }
 
 // Chains the alignments of the best subjects.
@@ -99,7 +92,8 @@ SeqAlign* QUORLPostSearchLogic(QuorlSearchBlk* search, const QUORL_OptionsBlk& o
   if (search->program == kLegacyQuorln) {
     return traced_alignments(search, std::move(results), options);
   }
-  const auto reported = std::min<int64_t>(options.max_subjects, count_reported(*search, results));
+  // No bound on what the last alignment gains would spare any result: scores that are fitted to the
+  // compositions of proteins can be a hundred thousand times as significant.
   SeqAlign* alignments = nullptr;
   if (options.composition_mode == 0 && !options.local_optimal) {
     alignments = traced_alignments(search, std::move(results), options);
@@ -107,7 +101,7 @@ SeqAlign* QUORLPostSearchLogic(QuorlSearchBlk* search, const QUORL_OptionsBlk& o
     alignments = RedoAlignmentCore(search, options);
     results.clear();
   }
-  search->counters.sequences_better = reported;
+  search->counters.sequences_better = GetSeqAlignCount(alignments);
   return alignments;
 }
 

@@ -10,11 +10,13 @@ namespace {
 // From a place on, pairs, then letters of the query alone, then pairs.
 struct Shape {
   int32_t score, query, subject, pairs, gap = 0, more_pairs = 0;
+  int16_t context = 0;
 };
 
 QUORL_HSP hsp_of(const Shape& shape) {
   QUORL_HSP hsp;
   hsp.score = shape.score;
+  hsp.context = shape.context;
   const int32_t pairs = shape.pairs + shape.more_pairs;
   hsp.query.set_extent(shape.query, shape.query + pairs + shape.gap);
   hsp.subject.set_extent(shape.subject, shape.subject + pairs);
@@ -39,6 +41,7 @@ TEST(LongerGaps, JoinHitsButLoseNone) {
   std::vector<QUORL_HSP> hsps;
   for (const Shape& shape : {Shape{300, 100, 100, 300},
                              {200, 410, 400, 200},
+                             {190, 410, 400, 200, 0, 0, 2},  // of another query
                              {90, 40, 90, 90},
                              {80, 900, 900, 80},
                              {60, 700, 200, 60}}) {
@@ -56,7 +59,7 @@ TEST(LongerGaps, JoinHitsButLoseNone) {
   EXPECT_EQ(parts, std::vector{slots[1]});
   std::vector<int32_t> scores;
   for (const QUORL_HSP& hsp : hsps) scores.push_back(hsp.score);
-  EXPECT_EQ(scores, (std::vector{460, 200, 90, 130, 60}));
+  EXPECT_EQ(scores, (std::vector{460, 200, 190, 90, 130, 60}));
 }
 
 }  // namespace
