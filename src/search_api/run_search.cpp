@@ -384,17 +384,15 @@ class Search {
     return status;
   }
 
-  // Under a strict limit, the last stage drops much of what the first one has counted. Where a list
-  // is full, it has dropped hits that pass, too.
+  // The last stage drops some of what the first one has counted, and under a strict limit much of
+  // it. Where a list is full, it has dropped hits that pass, too.
   void count_hits(const Quorl_HSPResults& results, QuorlGappedStats* counts) const {
-    constexpr double kUsualEvalue = 10;
-    const QuorlHitSavingOptions& limits = *options_->hit_options;
-    if (limits.expect_value >= kUsualEvalue) return;
+    const int32_t room = options_->hit_options->hit_list_size;
     std::unordered_set<int32_t> subjects;
     int32_t queries = 0, hsps = 0;
     for (const Quorl_HitList* hits : std::span(results.hit_lists, size_t(results.query_count))) {
       if (!hits || hits->list_count == 0) continue;
-      if (hits->list_count >= limits.hit_list_size) return;
+      if (hits->list_count >= room) return;
       ++queries;
       for (const Quorl_HSPList* list : std::span(hits->lists, size_t(hits->list_count))) {
         subjects.insert(list->oid);
