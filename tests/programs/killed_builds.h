@@ -12,11 +12,21 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <filesystem>
 #include <string>
+#include <system_error>
 
 #include "tests/programs/run_program.h"
 
 namespace quorl::testing {
+
+// Sanitizers write to a pipe to learn whether memory can be read.
+inline bool writes_to_pipe(pid_t program, uint64_t call, uint64_t file) {
+  if (call != SYS_write && call != SYS_writev) return false;
+  const std::string link = "/proc/" + std::to_string(program) + "/fd/" + std::to_string(file);
+  std::error_code error;
+  return std::filesystem::read_symlink(link, error).string().starts_with("pipe:");
+}
 
 // A machine has only some of the older calls.
 inline bool changes_files(uint64_t call) {
@@ -51,7 +61,8 @@ inline Killed kill_at(int change, const std::string& line) {
     const int stop = WSTOPSIG(status);
     __ptrace_syscall_info call;
     if (stop == kCall && ::ptrace(PTRACE_GET_SYSCALL_INFO, child, sizeof call, &call) > 0 &&
-        call.op == PTRACE_SYSCALL_INFO_ENTRY && changes_files(call.entry.nr) && --change == 0) {
+        call.op == PTRACE_SYSCALL_INFO_ENTRY && changes_files(call.entry.nr) &&
+        !writes_to_pipe(child, call.entry.nr, call.entry.args[0]) && --change == 0) {
       ::kill(child, SIGKILL);
     }
     ::ptrace(PTRACE_SYSCALL, child, nullptr, stop == kCall || stop == SIGTRAP ? 0 : stop);
