@@ -220,7 +220,9 @@ TEST_F(Qcluster, GroupsByIdentityAsByAlignments) {
     std::string relative = barely_identical(protein, 70 + random_.below(28), &random_);
     if (i % 7 == 0) relative = relative.substr(random_.below(int(relative.size()) / 8));
     if (i % 5 == 0) relative[random_.below(int(relative.size()))] = "XBZJU"[i / 5 % 5];
-    for (const std::string& one : {protein, relative}) {
+    std::vector<std::string> family = {protein, relative};
+    if (i % 9 == 0) family.push_back(i % 2 == 0 ? protein : relative);  // a copy
+    for (const std::string& one : family) {
       sequences += ">" + std::to_string(std::ranges::count(sequences, '>')) + "\n" + one + "\n";
     }
   }

@@ -42,14 +42,14 @@ IdentityLimits::IdentityLimits(const ClusterParameters& wanted, bool masks)
       masks(masks) {}
 
 // Each letter that differs is in as many words as these have letters.
-int32_t IdentityLimits::common_words(int word_length, double aligned) const {
+double IdentityLimits::common_words(int word_length, double aligned) const {
   constexpr double kRounding = 0.001;
   const double words = aligned + 1 - word_length * (1 + differing * aligned);
-  return static_cast<int32_t>(std::ceil(words - kRounding));
+  return std::ceil(words - kRounding);
 }
 
 int IdentityLimits::word_length(int32_t letters) const {
-  constexpr int32_t kFewest = 3;
+  constexpr double kFewest = 3;
   for (const int length : {5, 4, 3}) {
     if (common_words(length, covered * letters) >= kFewest) return length;
   }
@@ -98,12 +98,12 @@ void CommonWords::find(int32_t query, std::span<const uint8_t> letters,
   const auto first = static_cast<uint32_t>(behind - numbers_.begin());
   const std::span<const int32_t> counts = count(letters, first);
   const double aligned = limits_.covered * double(letters.size());
-  const int32_t needed = limits_.common_words(word_length_, aligned);
+  const double needed = limits_.common_words(word_length_, aligned);
   const int32_t unknown = limits_.masks ? INT32_MAX : count_unknown(letters);
   for (uint32_t i = first; i < numbers_.size(); ++i) {
     const Protein& protein = proteins_[i];
     const int32_t hidden = word_length_ * std::min(protein.unknown, unknown);
-    const int32_t least =
+    const double least =
         limits_.both_sides ? std::max(needed, protein.needed) : std::min(needed, protein.needed);
     if (counts[i] + hidden >= least) found->push_back(numbers_[i]);
   }

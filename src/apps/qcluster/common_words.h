@@ -22,7 +22,7 @@ struct IdentityLimits {
   bool masks;        // letters of the query may be masked
 
   // How many words in common an alignment of so many letters has at least.
-  int32_t common_words(int word_length, double aligned) const;
+  double common_words(int word_length, double aligned) const;
   // The longest words that tell proteins of that length apart; 0 when none do.
   int word_length(int32_t letters) const;
 };
@@ -40,7 +40,7 @@ class CommonWords {
  private:
   struct Protein {
     int32_t unknown;  // letters that are no amino acids
-    int32_t needed;   // words in common
+    double needed;    // words in common
   };
   std::span<const int32_t> count(std::span<const uint8_t> query, uint32_t first) const;
 

@@ -1,7 +1,6 @@
 #include "apps/qcluster/link_limits.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "apps/qcluster/block_scores.h"
 #include "legacy_engine/core/options.h"
@@ -68,6 +67,9 @@ LinkLimits::Letters LinkLimits::letters_of(int32_t sequence) const {
 
 std::vector<int32_t> LinkLimits::possible_subjects(int32_t query) const {
   const Letters letters = letters_of(query);
+  // A copy of the first protein of its cluster has no links that this one doesn't find.
+  const int32_t first = clusters_.root_of(query);
+  if (first != query && std::ranges::equal(letters, letters_of(first))) return {};
   return identity_ ? with_common_words(query, letters) : with_common_stretch(query, letters);
 }
 
@@ -96,9 +98,10 @@ std::vector<int32_t> LinkLimits::with_common_stretch(int32_t query, Letters lett
     }
   }
   drop_impossible(query, &subjects);
-  // Many subjects take less time in a search with those of other queries.
+  // Many subjects that are not alike take less time in a search with those of other queries.
   constexpr size_t kFew = 32;  // one of so many sequences
-  if (!subjects.empty() && kFew * subjects.size() < possible_.by_length().size()) {
+  const bool are_few = kFew * subjects.size() < possible_.by_length().size();
+  if (!subjects.empty() && (are_few || stretches.word_length() != 0)) {
     const BlockScores blocks(links_, letters, covered_);
     std::erase_if(subjects, [&](int32_t i) { return !blocks.can_link(letters_of(i)); });
   }
