@@ -126,9 +126,9 @@ bool SubjectRealigner::realign_with_xdrop(const QuorlCompo_Window& window, const
   }
   StartPoint start = {hsp.query.gapped_start, hsp.subject.gapped_start};
   if (!area.contains(start)) {
-    const auto other = start_at_an_end(
-        area, {hsp.query.offset, hsp.query.end, hsp.subject.offset, hsp.subject.end}, align_.query,
-        align_.subject, align_.scores);
+    const auto other =
+        start_of_rest(area, {hsp.query.offset, hsp.query.end, hsp.subject.offset, hsp.subject.end},
+                      align_.query, align_.subject, align_.scores);
     if (!other) return false;
     start = *other;
   }

@@ -119,7 +119,7 @@ bool SubjectAligner::realign_with_xdrop(const QuorlCompo_Window& window, const A
   }
   StartPoint start = {hsp.query.seed, hsp.subject.seed};
   if (!area.contains(start)) {
-    const auto other = start_at_an_end(area, area_of(hsp), query, subject, gap_align_->scores);
+    const auto other = start_of_rest(area, area_of(hsp), query, subject, gap_align_->scores);
     if (!other) return false;
     start = *other;
   }

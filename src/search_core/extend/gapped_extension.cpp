@@ -721,18 +721,68 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
   return best_sum > 0 ? query_start + best_end - kWindow / 2 : query_start;
 }
 
-std::optional<StartPoint> start_at_an_end(const AlignedArea& area, const AlignedArea& covered,
-                                          const uint8_t* query, const uint8_t* subject,
-                                          const PairScores& scores) {
-  const int32_t length = area.common_with(covered).shorter_side();
-  StartPoint first = {covered.query_begin, covered.subject_begin};
-  if (!area.contains(first)) {
-    if (!area.contains({covered.query_end - 1, covered.subject_end - 1})) return std::nullopt;
-    first = {covered.query_end - length, covered.subject_end - length};
+namespace {
+
+// Pairs of letters without gaps.
+struct Diagonal {
+  StartPoint first;
+  int32_t length;
+};
+
+// The diagonal of the area that has the best pairs. None where that takes long, or where hardly any
+// hit has room.
+Diagonal best_diagonal(const AlignedArea& area, const uint8_t* query, const uint8_t* subject,
+                       const PairScores& scores) {
+  constexpr int32_t kShortest = 50;
+  constexpr int64_t kMostPairs = 10'000'000;
+  const int64_t width = area.query_end - area.query_begin;
+  const int32_t height = area.subject_end - area.subject_begin;
+  if (area.shorter_side() < kShortest || width * height > kMostPairs) return {};
+  std::vector<int32_t> sums(static_cast<size_t>(height) + 1);  // of the pairs up to each letter
+  const uint8_t* const letters = subject + area.subject_begin;
+  int32_t best_sum = 0, shift = 0;
+  const auto add_pairs = [&](int32_t q, const auto* row) {
+    for (int32_t s = height - 1; s >= 0; --s) {
+      const int32_t sum = std::max(0, sums[s] + row[letters[s]]);
+      sums[s + 1] = sum;
+      if (sum > best_sum) {
+        best_sum = sum;
+        shift = area.subject_begin + s - q;
+      }
+    }
+  };
+  for (int32_t q = area.query_begin; q < area.query_end; ++q) {
+    if (scores.short_rows) {
+      add_pairs(q, scores.short_rows[q]);
+    } else {
+      add_pairs(q, scores.rows[scores.by_position ? q : query[q]]);
+    }
   }
-  const int32_t q = QuorlGetStartForGappedAlignment(query, subject, scores, first.query, length,
-                                                    first.subject, length);
-  return StartPoint{q, q - first.query + first.subject};
+  if (best_sum == 0) return {};
+  const int32_t first = std::max(area.query_begin, area.subject_begin - shift);
+  return {{first, first + shift}, std::min(area.query_end, area.subject_end - shift) - first};
+}
+
+}  // namespace
+
+std::optional<StartPoint> start_of_rest(const AlignedArea& area, const AlignedArea& covered,
+                                        const uint8_t* query, const uint8_t* subject,
+                                        const PairScores& scores) {
+  const AlignedArea rest = area.common_with(covered);
+  const int32_t length = rest.shorter_side();
+  if (length <= 0) return std::nullopt;
+  Diagonal from;
+  if (const StartPoint first = {covered.query_begin, covered.subject_begin}; area.contains(first)) {
+    from = {first, length};
+  } else if (area.contains({covered.query_end - 1, covered.subject_end - 1})) {
+    from = {{covered.query_end - length, covered.subject_end - length}, length};
+  } else {
+    from = best_diagonal(rest, query, subject, scores);
+    if (from.length == 0) return std::nullopt;
+  }
+  const int32_t q = QuorlGetStartForGappedAlignment(query, subject, scores, from.first.query,
+                                                    from.length, from.first.subject, from.length);
+  return StartPoint{q, q - from.first.query + from.first.subject};
 }
 
 namespace {

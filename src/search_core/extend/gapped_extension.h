@@ -58,11 +58,11 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
                                         int32_t query_length, int32_t subject_start,
                                         int32_t subject_length);
 
-// Where the rest of an alignment can start in an area that has the first or the last pair of what
-// it covered: on the diagonal of that pair.
-std::optional<StartPoint> start_at_an_end(const AlignedArea& area, const AlignedArea& covered,
-                                          const uint8_t* query, const uint8_t* subject,
-                                          const PairScores& scores);
+// Where the rest of an alignment can start in an area: on the diagonal of the first or the last
+// pair that it covered, or else, between others, where most letters match.
+std::optional<StartPoint> start_of_rest(const AlignedArea& area, const AlignedArea& covered,
+                                        const uint8_t* query, const uint8_t* subject,
+                                        const PairScores& scores);
 
 // The stretches of a long nucleotide subject that are read when these HSPs are aligned again (in
 // frame), from left to right; none for other subjects, which are read whole. Nucleotide alignments

@@ -304,8 +304,8 @@ class HspListTracer {
     if (area.contains({hsp->query.seed, hsp->subject.seed})) return true;
     if (stage_.score_params->options->out_of_frame) return false;  // it has no diagonals
     const auto start =
-        start_at_an_end(area, area_of(*hsp), sequences_.query(hsp->context).letters,
-                        sequences_.subject(*hsp, whole_subject_).letters, gap_align_->scores);
+        start_of_rest(area, area_of(*hsp), sequences_.query(hsp->context).letters,
+                      sequences_.subject(*hsp, whole_subject_).letters, gap_align_->scores);
     if (!start) return false;
     hsp->query.seed = start->query;
     hsp->subject.seed = start->subject;

@@ -41,7 +41,13 @@ using AreaChoice = std::array<AlignedArea, 2>;
 inline std::vector<AreaChoice> areas_left(const AlignedArea& covered, const AlignedArea& all,
                                           const AlignedArea& taken) {
   constexpr int32_t kShortest = 5;  // that is worth another alignment
-  AreaChoice before = {all, all}, behind = {all, all};
+  // What lies before them in one sequence can't lie behind them in the other.
+  AlignedArea up_to_end = all, from_begin = all;
+  up_to_end.query_end = std::min(all.query_end, taken.query_end);
+  up_to_end.subject_end = std::min(all.subject_end, taken.subject_end);
+  from_begin.query_begin = std::max(all.query_begin, taken.query_begin);
+  from_begin.subject_begin = std::max(all.subject_begin, taken.subject_begin);
+  AreaChoice before = {up_to_end, up_to_end}, behind = {from_begin, from_begin};
   before[0].query_end = std::min(all.query_end, taken.query_begin);
   before[1].subject_end = std::min(all.subject_end, taken.subject_begin);
   behind[0].query_begin = std::max(all.query_begin, taken.query_end);

@@ -169,6 +169,21 @@ TEST_F(GappedExtensionTest, NoAlignmentStartsAmongGapCodes) {
       QUORL_CheckStartForGappedAlignment(&hsp, query.data(), subject.data(), &nucleotides));
 }
 
+TEST_F(GappedExtensionTest, RestsStartAtAnEndOrWhereMostLettersMatch) {
+  testing::Letters query(100, 0), subject(100, 1);
+  std::fill_n(query.begin() + 20, 15, 2);
+  std::fill_n(subject.begin() + 33, 15, 2);
+  const auto start = [&](const AlignedArea& area) {
+    return start_of_rest(area, {0, 100, 0, 100}, query.data(), subject.data(), &nucleotides);
+  };
+  const auto at_end = start({30, 100, 0, 100}), between = start({10, 80, 10, 90});
+  ASSERT_TRUE(at_end && between);
+  EXPECT_EQ(at_end->subject, at_end->query);
+  EXPECT_EQ(between->subject, between->query + 13);
+  EXPECT_EQ(between->query, 25);
+  EXPECT_FALSE(start({10, 18, 10, 90}));
+}
+
 TEST_F(GappedExtensionTest, LongSubjectsAreCutToAWindow) {
   int32_t offset = 10000, length = 90000, shift = -1;
   AdjustSubjectRange(&offset, &length, 100, 500, &shift);
