@@ -102,6 +102,24 @@ TEST_F(LongGaps, AreFollowedUntilTheOptimalAlignmentIsReached) {
   }
 }
 
+// Over the gap the short piece would get to the end of the long one, with a lower score than that.
+TEST_F(LongGaps, LeaveAHitBesideABetterOne) {
+  const std::string piece = "HWCKDMYF", longer = random_.protein(200), gap = random_.protein(48);
+  Pairs pairs = {{piece + gap + longer, piece + longer}, {longer + gap + piece, longer + piece}};
+  const auto expect_all_pieces = [&](const std::string& command) {
+    const std::string report = run(command + " -F F -e 0.01 -d subjects.fa -i queries.fa").out;
+    const auto is_own = [](const ReportedHit& hit) { return hit.query == hit.subject; };
+    EXPECT_EQ(std::ranges::count_if(read_hits(report), is_own), 4) << command << "\n" << report;
+  };
+  make_database(pairs, true);
+  expect_all_pieces("qmain -p quorlp -C F");
+  expect_all_pieces("qmain -p quorlp -C F -V T");
+  expect_all_pieces("qprofile -t F");
+  for (auto& [query, subject] : pairs) subject = random_.dna(3000) + testing::coding_dna(subject);
+  make_database(pairs, false);
+  expect_all_pieces("qmain -p tquorln -C F -V T");
+}
+
 TEST_F(LongGaps, FramesMayShiftWhereAHitBegins) {
   constexpr int kShift = 8;
   Pairs pairs;

@@ -14,6 +14,7 @@
 #include "objects/alignment.h"
 #include "objects/location.h"
 #include "runtime/record.h"
+#include "search_core/hsp/aligned_area.h"
 
 namespace quorl {
 
@@ -48,6 +49,10 @@ struct QUORL_HSP {
   int32_t composition_method = 0;
   std::unique_ptr<GapXEditBlock> gap_info;  // null without a gapped alignment
 };
+
+inline AlignedArea area_of(const QUORL_HSP& hsp) {
+  return {hsp.query.offset, hsp.query.end, hsp.subject.offset, hsp.subject.end};
+}
 
 // HSP records to use again: a subject's records are those of the subject before it.
 class HspPool {

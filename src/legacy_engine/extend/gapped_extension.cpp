@@ -130,6 +130,33 @@ bool PerformGappedAlignmentWithTraceback(GapAlignBlk* align) {
   return true;
 }
 
+void align_within(const AlignedArea& area, GapAlignBlk* align) {
+  const PairScores scores = align->scores;
+  const int32_t query_length = align->query_length, subject_length = align->subject_length;
+  align->scores = scores.from(area.query_begin);
+  align->query += area.query_begin;
+  align->subject += area.subject_begin;
+  align->query_length = area.query_end - area.query_begin;
+  align->subject_length = area.subject_end - area.subject_begin;
+  align->q_start -= area.query_begin;
+  align->s_start -= area.subject_begin;
+  PerformGappedAlignmentWithTraceback(align);
+  align->scores = scores;
+  align->query -= area.query_begin;
+  align->subject -= area.subject_begin;
+  align->query_length = query_length;
+  align->subject_length = subject_length;
+  GapXEditBlock& block = *align->edit_block;
+  for (int32_t* position : {&align->query_start, &align->query_stop, &block.start1}) {
+    *position += area.query_begin;
+  }
+  for (int32_t* position : {&align->subject_start, &align->subject_stop, &block.start2}) {
+    *position += area.subject_begin;
+  }
+  block.length1 = query_length;
+  block.length2 = subject_length;
+}
+
 bool PerformNtGappedAlignment(GapAlignBlk* align) {
   if (!align) return false;
   const int32_t q = align->q_start;

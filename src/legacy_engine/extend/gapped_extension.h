@@ -10,6 +10,7 @@
 #include "legacy_engine/core/edit_script.h"
 #include "search_core/extend/pair_scores.h"
 #include "search_core/extend/xdrop_core.h"
+#include "search_core/hsp/aligned_area.h"
 
 namespace quorl {
 
@@ -53,6 +54,8 @@ struct GapAlignBlk : GappedExtent {
 bool PerformGappedAlignment(GapAlignBlk* align);
 // The edit block too.
 bool PerformGappedAlignmentWithTraceback(GapAlignBlk* align);
+// The same with the letters of an area, in which the seed lies.
+void align_within(const AlignedArea& area, GapAlignBlk* align);
 // The score and the extent with a packed nucleotide subject, whose seed is the last base of a byte.
 bool PerformNtGappedAlignment(GapAlignBlk* align);
 // The most that it can score, or GappedLimits::kUnknown.

@@ -13,8 +13,8 @@ namespace quorl {
 
 class HspsByPlace {
  public:
-  // The list must stay where it is. HSPs that are dropped from it count no longer.
-  explicit HspsByPlace(std::span<QUORL_HSP*> hsps)
+  // HSPs that are dropped from the list count no longer.
+  explicit HspsByPlace(const std::vector<QUORL_HSP*>& hsps)
       : hsps_(hsps), stretches_(hsps.size() / kHspsEach + 1) {}
 
   // Each in its turn, when its extent is final.
@@ -44,7 +44,7 @@ class HspsByPlace {
 
   static uint32_t number_of(int32_t place) { return static_cast<uint32_t>(place >> kStretchBits); }
 
-  std::span<QUORL_HSP*> hsps_;
+  const std::vector<QUORL_HSP*>& hsps_;
   std::vector<std::vector<size_t>> stretches_;  // of the subject; distant ones share a list
 };
 

@@ -92,6 +92,15 @@ bool CheckStartForGappedAlignment(const QUORL_HSP& hsp, const uint8_t* query,
   return QUORL_CheckStartForGappedAlignment(&place, query, subject, scores);
 }
 
+bool move_start_into(const AlignedArea& area, const GapAlignBlk& align, QUORL_HSP* hsp) {
+  if (area.contains({hsp->query.gapped_start, hsp->subject.gapped_start})) return true;
+  const auto start = start_of_rest(area, area_of(*hsp), align.query, align.subject, align.scores);
+  if (!start) return false;
+  hsp->query.gapped_start = start->query;
+  hsp->subject.gapped_start = start->subject;
+  return true;
+}
+
 bool lies_within(const QUORL_HSP& inner, const QUORL_HSP& outer) {
   const auto within = [](const QUORL_Seg& a, const QUORL_Seg& b) {
     return a.offset >= b.offset && a.end <= b.end && frame_sign(a.frame) == frame_sign(b.frame);

@@ -50,6 +50,10 @@ int32_t GetStartForGappedAlignment(const QUORL_HSP& hsp, const uint8_t* query,
 bool CheckStartForGappedAlignment(const QUORL_HSP& hsp, const uint8_t* query,
                                   const uint8_t* subject, const PairScores& scores);
 
+// Moves the HSP's gapped start into an area of the aligner's sequences. False when no pair of it is
+// known there.
+bool move_start_into(const AlignedArea& area, const GapAlignBlk& align, QUORL_HSP* hsp);
+
 // Whether an HSP lies inside another one, on the same strands.
 bool lies_within(const QUORL_HSP& inner, const QUORL_HSP& outer);
 // Removes every HSP that lies inside an earlier one of its context, or out of frame of any.

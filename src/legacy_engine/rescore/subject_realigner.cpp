@@ -7,7 +7,6 @@
 #include "legacy_engine/extend/subject_scoring.h"
 #include "legacy_engine/extend/xdrop_align.h"
 #include "legacy_engine/results/translated_stretch.h"
-#include "search_core/extend/gapped_extension.h"
 
 namespace quorl {
 
@@ -76,30 +75,6 @@ QuorlCompo_Alignment SubjectRealigner::Kappa_NewAlignFromGapAlign(const QuorlCom
           align_.edit_block.release()};
 }
 
-// From the seed, with the letters of an area. Positions count from the first letters of the window.
-void SubjectRealigner::align_within(const AlignedArea& area, StartPoint start) {
-  const PairScores scores = align_.scores;
-  const int32_t query_length = align_.query_length, subject_length = align_.subject_length;
-  align_.scores = scores.from(area.query_begin);
-  align_.query += area.query_begin;
-  align_.subject += area.subject_begin;
-  align_.query_length = area.query_end - area.query_begin;
-  align_.subject_length = area.subject_end - area.subject_begin;
-  align_.q_start = start.query - area.query_begin;
-  align_.s_start = start.subject - area.subject_begin;
-  PerformGappedAlignmentWithTraceback(&align_);
-  align_.scores = scores;
-  GapXEditBlock& block = *align_.edit_block;
-  for (int32_t* position : {&align_.query_start, &align_.query_stop, &block.start1}) {
-    *position += area.query_begin;
-  }
-  for (int32_t* position : {&align_.subject_start, &align_.subject_stop, &block.start2}) {
-    *position += area.subject_begin;
-  }
-  block.length1 = query_length;
-  block.length2 = subject_length;
-}
-
 bool SubjectRealigner::realign_with_xdrop(const QuorlCompo_Window& window, const AlignedArea& area,
                                           const QuorlCompo_Alignment& match,
                                           QuorlCompo_AdjustRule rule,
@@ -124,16 +99,11 @@ bool SubjectRealigner::realign_with_xdrop(const QuorlCompo_Window& window, const
         GetStartForGappedAlignment(hsp, align_.query, align_.subject, align_.scores);
     hsp.subject.gapped_start = hsp.query.gapped_start + hsp.subject.offset - hsp.query.offset;
   }
-  StartPoint start = {hsp.query.gapped_start, hsp.subject.gapped_start};
-  if (!area.contains(start)) {
-    const auto other =
-        start_of_rest(area, {hsp.query.offset, hsp.query.end, hsp.subject.offset, hsp.subject.end},
-                      align_.query, align_.subject, align_.scores);
-    if (!other) return false;
-    start = *other;
-  }
+  if (!move_start_into(area, align_, &hsp)) return false;
+  align_.q_start = hsp.query.gapped_start;
+  align_.s_start = hsp.subject.gapped_start;
   align_.x_dropoff = gap_costs.x_dropoff;
-  align_within(area, start);
+  align_within(area, &align_);
   *realigned = Kappa_NewAlignFromGapAlign(window, rule);
   return true;
 }

@@ -45,7 +45,6 @@ class SubjectRealigner : public Quorl_RedoAlignOps {
   void free_traceback(void* context) override;
 
  private:
-  void align_within(const AlignedArea& area, StartPoint start);
   QuorlCompo_Alignment Kappa_NewAlignFromGapAlign(const QuorlCompo_Window& window,
                                                   QuorlCompo_AdjustRule rule);
 

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <iterator>
 #include <limits>
+#include <map>
 #include <optional>
 
 #include "legacy_engine/core/score_set.h"
@@ -233,6 +234,9 @@ class SubjectTraceback {
         if (hsp) earlier.add(i);
       }
     }
+    while (!displaced_.empty()) {
+      for (const Displaced& one : std::exchange(displaced_, {})) align_rest(one, &earlier);
+    }
     HspArrayPurge(&hits_->hsp_array);
     if (first_xdrop() < search_.parameters.gap_x_dropoff_final) extend_further();
   }
@@ -262,10 +266,7 @@ class SubjectTraceback {
     const bool has_start = hsp.query.offset == 0 || hsp.subject.offset == 0;
     const bool has_end = hsp.query.end == query_length || hsp.subject.end == subject_.length();
     if (has_start && has_end) return std::nullopt;
-    QUORL_HSP longer;
-    longer.context = hsp.context;
-    longer.query = hsp.query;
-    longer.subject = hsp.subject;
+    QUORL_HSP longer = place_of(hsp);
     if (!align(&longer) || !passes(&longer)) return std::nullopt;
     return longer;
   }
@@ -277,8 +278,9 @@ class SubjectTraceback {
     });
   }
 
-  // Extends the HSP from its start point. False when it scores too low.
-  bool align(QUORL_HSP* hsp, bool needs_all = false) {
+  // Extends the HSP from its start point; the rest of a displaced one with the letters of an area.
+  // False when it scores too low.
+  bool align(QUORL_HSP* hsp, const AlignedArea* rest = nullptr, bool needs_all = false) {
     GapAlignBlk& align = *search_.gap_align;
     const Stretch stretch = subject_.around(*hsp, needs_all);
     if (!stretch.letters) return false;
@@ -295,18 +297,25 @@ class SubjectTraceback {
           GetStartForGappedAlignment(*hsp, align.query, align.subject, align.scores);
       hsp->subject.gapped_start = hsp->query.gapped_start + hsp->subject.offset - hsp->query.offset;
     }
+    AlignedArea area = {0, align.query_length, 0, align.subject_length};
+    if (rest) {
+      area =
+          area.common_with({rest->query_begin, rest->query_end, rest->subject_begin - stretch.shift,
+                            rest->subject_end - stretch.shift});
+      if (!move_start_into(area, align, hsp)) return false;
+    }
     align.q_start = hsp->query.gapped_start;
     align.s_start = hsp->subject.gapped_start;
     if (aligns_greedily()) {
       PerformGreedyAlignmentWithTraceback(&search_);
     } else {
-      PerformGappedAlignmentWithTraceback(&align);
+      align_within(area, &align);
     }
     if (!needs_all && subject_.is_cut(stretch, align.subject_start, align.subject_stop)) {
       hsp->subject.offset += stretch.shift;
       hsp->subject.end += stretch.shift;
       hsp->subject.gapped_start += stretch.shift;
-      return this->align(hsp, /*needs_all=*/true);
+      return this->align(hsp, rest, /*needs_all=*/true);
     }
     if (align.score < lowest_score()) return false;
     hsp->score = align.score;
@@ -378,6 +387,58 @@ class SubjectTraceback {
     return true;
   }
 
+  // An HSP that gave way to a better one, and where it may have another alignment.
+  struct Displaced {
+    QUORL_HSP hsp;
+    AreaChoice areas;
+  };
+
+  // Drops an HSP beside a better one. What that has not is aligned later.
+  void displace(QUORL_HSP*& hsp, const QUORL_HSP& better) {
+    constexpr AlignedArea kEverything = {0, INT32_MAX, 0, INT32_MAX};
+    // For nucleotides see longer_gaps.h. An alignment that changes frames has no diagonals.
+    if (search_.program != kLegacyQuorln && !search_.parameters.is_ooframe) {
+      const auto own = own_areas_.find(hsp);
+      const AlignedArea all = own != own_areas_.end() ? own->second : kEverything;
+      for (const AreaChoice& areas : areas_left(area_of(*hsp), all, area_of(better))) {
+        displaced_.push_back({place_of(*hsp), areas});
+      }
+    }
+    hits_->drop(hsp);
+  }
+
+  // Adds the better alignment of those in both areas, if it is good enough by itself.
+  void align_rest(const Displaced& displaced, HspsByPlace* earlier) {
+    QUORL_HSP best;
+    AlignedArea best_area{};
+    for (const AlignedArea& area : displaced.areas) {
+      QUORL_HSP rest = place_of(displaced.hsp);
+      if (!align(&rest, &area) || rest.score < search_.parameters.cutoff_s || !passes(&rest) ||
+          rest.score <= best.score) {
+        continue;
+      }
+      best = std::move(rest);
+      best_area = area;
+    }
+    if (best.score == 0) return;
+    QUORL_HSP* hsp = hits_->pool->take();
+    *hsp = std::move(best);
+    own_areas_[hsp] = best_area;
+    drop_duplicates(hsp, *earlier);
+    if (!hsp) return;
+    hits_->hsp_array.push_back(hsp);
+    earlier->add(hits_->hsp_array.size() - 1);
+  }
+
+  // Without its alignment.
+  static QUORL_HSP place_of(const QUORL_HSP& hsp) {
+    QUORL_HSP place;
+    place.context = hsp.context;
+    place.query = hsp.query;
+    place.subject = hsp.subject;
+    return place;
+  }
+
   // Of alignments with the same start or the same end the better one stays, or else the later.
   void drop_duplicates(QUORL_HSP*& hsp, const HspsByPlace& earlier) {
     std::vector<size_t> candidates;
@@ -393,8 +454,8 @@ class SubjectTraceback {
       const bool same_end =
           other->query.end == hsp->query.end && other->subject.end == hsp->subject.end;
       if (!same_start && !same_end) continue;
-      if (other->score > hsp->score) return hits_->drop(hsp);
-      hits_->drop(other);
+      if (other->score > hsp->score) return displace(hsp, *other);
+      displace(other, *hsp);
     }
   }
 
@@ -468,6 +529,8 @@ class SubjectTraceback {
   AlignedSubject subject_;
   std::unique_ptr<QUORL_HitList> hits_;
   AlignedPairs pairs_;  // of the last alignment
+  std::vector<Displaced> displaced_;
+  std::map<const QUORL_HSP*, AlignedArea> own_areas_;  // of rests that became HSPs
 };
 
 void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> results) {
