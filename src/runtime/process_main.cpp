@@ -62,8 +62,9 @@ void prepare_heap() {
 // The stack grows when it is used, and where that fails the program dies without a word. So it gets
 // what searches need before the heap takes the rest.
 [[gnu::noinline]] void prepare_stack() {
-  [[maybe_unused]] volatile char room[512 << 10];
+  volatile char room[512 << 10];
   room[0] = 0;
+  asm volatile("" : : "r"(room));  // else compilers leave out what isn't used
 }
 
 // Memory can also run out in a function that must not throw, or in a thread that was not started
