@@ -84,7 +84,7 @@ bool GapFeature::stands_before(const FeatureIndexContext& other, bool backwards)
   return !holds_others && !(is_one_interval && other.subtype < FEATDEF_GAP);
 }
 
-std::vector<GapFeature> MakeGapFeats(Bioseq* sequence, const SeqLoc* stretch, bool joints) {
+std::vector<GapFeature> MakeGapFeatsBase(Bioseq* sequence, const SeqLoc* stretch, bool joints) {
   std::vector<GapFeature> gaps;
   const DeltaSeq* pieces = sequence_delta_parts(sequence);
   if (!pieces || !SeqIdFindBest(sequence->id, 0)) return gaps;

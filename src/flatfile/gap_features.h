@@ -27,6 +27,6 @@ struct GapFeature {
 
 // Those of a delta sequence that touch a stretch, or all for null, from left to right. `joints`:
 // also for places where residues are not consecutive.
-std::vector<GapFeature> MakeGapFeats(Bioseq* sequence, const SeqLoc* stretch, bool joints);
+std::vector<GapFeature> MakeGapFeatsBase(Bioseq* sequence, const SeqLoc* stretch, bool joints);
 
 }  // namespace quorl

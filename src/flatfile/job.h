@@ -160,7 +160,7 @@ struct FFJob {
   bool has(ModeFlag flag) const { return mode_flags >> static_cast<int>(flag) & 1; }
   void index_features() const;  // with what was fetched
   // That a page shows as features of the sequence: those that touch the stretch, or all for null.
-  std::vector<GapFeature> gaps_of(Bioseq* sequence, const SeqLoc* stretch) const;
+  std::vector<GapFeature> MakeGapFeats(Bioseq* sequence, const SeqLoc* stretch) const;
   void release_fetched(ValNode* annotations) const;
   bool wants_exchange() const { return exchange_record || exchange_stream; }
   bool is_strict() const { return mode == FLATMODE_RELEASE || mode == FLATMODE_SERVICE; }

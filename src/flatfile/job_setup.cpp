@@ -354,9 +354,9 @@ void FFJob::index_features() const {
   }
 }
 
-std::vector<GapFeature> FFJob::gaps_of(Bioseq* sequence, const SeqLoc* stretch) const {
+std::vector<GapFeature> FFJob::MakeGapFeats(Bioseq* sequence, const SeqLoc* stretch) const {
   if (!shows_gaps || sequence->index.entity_id != entity_id) return {};
-  return MakeGapFeats(sequence, stretch, shows_joints);
+  return MakeGapFeatsBase(sequence, stretch, shows_joints);
 }
 
 void FFJob::release_fetched(ValNode* annotations) const {

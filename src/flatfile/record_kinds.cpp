@@ -65,9 +65,9 @@ bool LookFarFeatFetchPolicy(const SeqDescr& descriptor) {
   return Qel_StringICmp(std::string(field_text(object, "Policy")).c_str(), "OnlyNearFeatures") == 0;
 }
 
-bool has_several_intervals(const SeqLoc* location) {
-  if (!location) return false;
-  const uint8_t kind = location->choice;
+bool FindMultiIntervalGenes(const SeqFeat& feature) {
+  if (feature.data.choice != SEQFEAT_GENE || !feature.location) return false;
+  const uint8_t kind = feature.location->choice;
   return kind == SEQLOC_PACKED_INT || kind == SEQLOC_PACKED_PNT || kind == SEQLOC_MIX ||
          kind == SEQLOC_EQUIV;
 }
@@ -90,8 +90,7 @@ RecordKinds LookForGEDetc(SeqEntry* entry) {
   kinds.only_local = has_local && !has_other;
   each_feature_in(entry, [&](const SeqFeat& feature) {
     ++kinds.feature_count;
-    kinds.multi_interval_genes |=
-        feature.data.choice == SEQFEAT_GENE && has_several_intervals(feature.location);
+    kinds.multi_interval_genes |= FindMultiIntervalGenes(feature);
   });
   return kinds;
 }

@@ -80,7 +80,7 @@ std::vector<Gap> find_gaps(std::string_view letters, const RunLengths& lengths) 
 }
 
 // Where gaps are longer or shorter than their runs, all that lies on the sequence follows.
-void FixGapLengths(Bioseq* sequence, const std::vector<Gap>& gaps) {
+void FixGapLength(Bioseq* sequence, const std::vector<Gap>& gaps) {
   SequenceMove move{.sequence = sequence, .kept = {}};
   std::vector<ResidueChange> changes;
   int32_t from = 0, lands = 0;  // of what comes next
@@ -146,7 +146,7 @@ void ConvertNsToGaps(Bioseq* sequence, const std::optional<GapRuns>& runs) {
   int64_t length = std::ssize(letters);
   for (const Gap& gap : gaps) length += gap.growth();
   if (gaps.empty() || length > INT32_MAX) return;
-  FixGapLengths(sequence, gaps);
+  FixGapLength(sequence, gaps);
 
   DeltaBuilder pieces;
   size_t done = 0;  // letters that are in the pieces

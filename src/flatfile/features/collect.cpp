@@ -333,7 +333,7 @@ void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards
   // A table has no way to name other sequences.
   if (work_.job.format != FLAT_TABLE) joined_ = joined_features_on(sequence, backwards);
   std::ranges::reverse(joined_);
-  const auto& gaps = work_.section->gaps.emplace_back(work_.job.gaps_of(sequence, location));
+  const auto& gaps = work_.section->gaps.emplace_back(work_.job.MakeGapFeats(sequence, location));
   for (const GapFeature& gap : gaps) gaps_.push_back(&gap);
   if (!backwards) std::ranges::reverse(gaps_);
   (backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures)(sequence, this, GetFeatsOnBioseq,

@@ -210,7 +210,7 @@ void set_divisions(const FFWork& work, const MolInfo* info, const ChosenId& id, 
     set_both("CON");
   }
   if (data_class == "CON" && DeltaLitOnly(sequence) &&
-      !(features_on(sequence).empty() && work.job.gaps_of(sequence, nullptr).empty())) {
+      !(features_on(sequence).empty() && work.job.MakeGapFeats(sequence, nullptr).empty())) {
     data_class = "ANN";
   }
 }
