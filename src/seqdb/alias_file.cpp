@@ -9,6 +9,7 @@
 
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/replacing_file.h"
 #include "runtime/text/text.h"
 #include "seqdb/db_search_path.h"
 #include "seqdb/file_places.h"

@@ -30,8 +30,6 @@ inline std::string volume_file_name(const std::string& base, bool is_protein, co
 // The name of one volume of a divided database: "db.00".
 std::string volume_name(const std::string& base, int number);
 bool has_volume_number(const std::string& name);
-// Behind the name of files that aren't complete yet, beside those whose place they will take.
-inline constexpr char kUnfinished[] = ".unfinished";
 
 // The database of the general identifiers that stand for an OID of their volume.
 inline constexpr char kOrdinalIdDatabase[] = "QZ_ORD_ID";

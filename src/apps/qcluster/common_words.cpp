@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "apps/qcluster/sequence_list.h"
 #include "search_core/stats/alphabet.h"
 
 namespace quorl {
@@ -67,9 +68,7 @@ CommonWords::CommonWords(const IdentityLimits& limits, const ReadDBFILE* databas
   lists_.resize(count_words(word_length_) + 1);
   std::vector<uint32_t> last(lists_.size());  // protein that had each word, from 1 on
   const auto each_new_word = [&](uint32_t i, const auto& found) {
-    const uint8_t* letters = nullptr;
-    const int32_t length = readdb_get_sequence(database, numbers_[i], &letters);
-    const std::span protein(letters, length);
+    const std::span protein = letters_of(database, numbers_[i]);
     each_word(protein, word_length_, [&](uint32_t word) {
       if (std::exchange(last[word], i + 1) != i + 1) found(word);
     });

@@ -12,8 +12,7 @@ namespace {
 
 std::optional<IdentityLimits> identity_limits(const NeighbourSearch& search) {
   if (!search.wanted.by_identity()) return std::nullopt;
-  const bool masks = search.options.filter_spec || search.options.filter_bits != 0;
-  return IdentityLimits(search.wanted, masks);
+  return IdentityLimits(search.wanted, masks_queries(search.options));
 }
 
 }  // namespace
@@ -59,17 +58,11 @@ void LinkLimits::index_part(size_t i) {
   }
 }
 
-LinkLimits::Letters LinkLimits::letters_of(int32_t sequence) const {
-  const uint8_t* letters = nullptr;
-  const int32_t length = readdb_get_sequence(database_, sequence, &letters);
-  return {letters, static_cast<size_t>(length)};
-}
-
 std::vector<int32_t> LinkLimits::possible_subjects(int32_t query) const {
-  const Letters letters = letters_of(query);
+  const Letters letters = letters_of(database_, query);
   // A copy of the first protein of its cluster has no links that this one doesn't find.
   const int32_t first = clusters_.root_of(query);
-  if (first != query && std::ranges::equal(letters, letters_of(first))) return {};
+  if (first != query && std::ranges::equal(letters, letters_of(database_, first))) return {};
   return identity_ ? with_common_words(query, letters) : with_common_stretch(query, letters);
 }
 
@@ -103,7 +96,7 @@ std::vector<int32_t> LinkLimits::with_common_stretch(int32_t query, Letters lett
   const bool are_few = kFew * subjects.size() < possible_.by_length().size();
   if (!subjects.empty() && (are_few || stretches.word_length() != 0)) {
     const BlockScores blocks(links_, letters, covered_);
-    std::erase_if(subjects, [&](int32_t i) { return !blocks.can_link(letters_of(i)); });
+    std::erase_if(subjects, [&](int32_t i) { return !blocks.can_link(letters_of(database_, i)); });
   }
   return subjects;
 }

@@ -24,7 +24,6 @@ class LinkLimits {
 
  private:
   using Letters = std::span<const uint8_t>;
-  Letters letters_of(int32_t sequence) const;
   void cut_into_parts(const SequenceList& sequences);
   void index_part(size_t i);
   std::vector<int32_t> with_common_words(int32_t query, Letters letters) const;

@@ -11,10 +11,14 @@
 
 namespace quorl {
 
+bool masks_queries(const QUORL_OptionsBlk& options) {
+  return options.filter_spec || options.filter_bits != 0;
+}
+
 LinkScores::LinkScores(const ClusterParameters& wanted, const QUORL_OptionsBlk& options) {
   constexpr double kRounding = 0.001;
   const bool by_identity = wanted.by_identity();
-  const bool masks = options.filter_spec || options.filter_bits != 0;
+  const bool masks = masks_queries(options);
   const Owned<QUORL_ScoreBlk, QUORL_ScoreBlkDestruct> scores(QUORL_ScoreBlkNew(kZorvstdaa, 1));
   scores->matrix_from_file = true;
   QuorlScoreBlkMatFill(scores.get(), options.matrix_name);

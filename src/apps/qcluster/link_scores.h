@@ -12,6 +12,9 @@ namespace quorl {
 
 struct QUORL_OptionsBlk;
 
+// May letters of a query be masked before it is searched?
+bool masks_queries(const QUORL_OptionsBlk& options);
+
 struct LinkScores {
   LinkScores(const ClusterParameters& wanted, const QUORL_OptionsBlk& options);
 

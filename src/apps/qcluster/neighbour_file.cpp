@@ -12,7 +12,6 @@
 #include "runtime/files/files.h"
 #include "runtime/files/replacing_file.h"
 #include "seqdb/file_places.h"
-#include "seqdb/volume_format.h"
 
 namespace quorl {
 

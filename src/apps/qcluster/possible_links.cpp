@@ -22,9 +22,7 @@ PossibleLinks::PossibleLinks(const ReadDBFILE* database, const SequenceList& seq
 
   for (int32_t i = 0; i < sequences.count(); ++i) {
     Letters& letters = sequences_[i];
-    const uint8_t* residues = nullptr;
-    const int32_t length = readdb_get_sequence(database, i, &residues);
-    for (const uint8_t residue : std::span(residues, length)) {
+    for (const uint8_t residue : letters_of(database, i)) {
       letters.most += best[residue];
       if (place[residue] >= 0) {
         ++letters.counts[place[residue]];
@@ -33,7 +31,7 @@ PossibleLinks::PossibleLinks(const ReadDBFILE* database, const SequenceList& seq
         letters.unknown += best[residue];
       }
     }
-    letters.needed = scores.needed(wanted.length_threshold * length);
+    letters.needed = scores.needed(wanted.length_threshold * sequences.lengths[i]);
   }
 
   std::iota(by_length_.begin(), by_length_.end(), 0);

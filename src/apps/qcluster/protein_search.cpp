@@ -43,12 +43,6 @@ std::optional<Failure> failure_of(int32_t query, const QuorlSearchBlk* search) {
   return search->query_invalid ? std::optional(Failure{query, search->error_list}) : std::nullopt;
 }
 
-std::span<const uint8_t> letters_of(const NeighbourSearch& search, int32_t oid) {
-  const uint8_t* letters = nullptr;
-  const int32_t length = readdb_get_sequence(search.database, oid, &letters);
-  return {letters, static_cast<size_t>(length)};
-}
-
 struct QueryGroup {
   std::span<const int32_t> queries;
   std::vector<Neighbours> pairs;
@@ -238,8 +232,8 @@ class ProteinSearch {
   // Has it no room for two words, or no letter that stands for one amino acid? A filter may leave
   // none of any query.
   bool is_odd(int32_t query) const {
-    const std::span<const uint8_t> letters = letters_of(search_, query);
-    return search_.options.filter_spec || search_.options.filter_bits != 0 ||
+    const std::span<const uint8_t> letters = letters_of(search_.database, query);
+    return masks_queries(search_.options) ||
            std::ssize(letters) < 2 * search_.options.word_length ||
            std::ranges::all_of(letters, [](uint8_t letter) { return kResiduePlace[letter] < 0; });
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "apps/qcluster/sequence_list.h"
+
 namespace quorl {
 
 namespace {
@@ -26,10 +28,8 @@ void each_word(std::span<const uint8_t> letters, const Found& found) {
 ProteinStretches::ProteinStretches(const ReadDBFILE* database, std::span<const int32_t> sequences)
     : sequences_(sequences), letters_(kStep, kNoLetter), lists_(kWords + 2) {
   for (const int32_t sequence : sequences) {
-    const uint8_t* residues = nullptr;
-    const int32_t length = readdb_get_sequence(database, sequence, &residues);
     begins_.push_back(static_cast<uint32_t>(letters_.size()));
-    const std::span all(residues, length);
+    const std::span all = letters_of(database, sequence);
     if (std::ranges::any_of(all, is_one_of_two)) unclear_.push_back(begins_.size() - 1);
     for (const uint8_t residue : all) {
       letters_.push_back(stretch_letter(residue));

@@ -76,4 +76,10 @@ SequenceList list_sequences(const ReadDBFILE* database) {
   return sequences;
 }
 
+std::span<const uint8_t> letters_of(const ReadDBFILE* database, int32_t sequence) {
+  const uint8_t* letters = nullptr;
+  const int32_t length = readdb_get_sequence(database, sequence, &letters);
+  return {letters, static_cast<size_t>(length)};
+}
+
 }  // namespace quorl

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -21,5 +22,7 @@ struct SequenceList {
 };
 // Ends the program when two sequences have the same identifier.
 SequenceList list_sequences(const ReadDBFILE* database);
+
+std::span<const uint8_t> letters_of(const ReadDBFILE* database, int32_t sequence);
 
 }  // namespace quorl

@@ -33,7 +33,7 @@ ReplacingFile::ReplacingFile(const std::string& name) {
   const std::optional<std::string> place = replaceable_place(name);
   place_ = path_ = place.value_or(name);
   if (!place) return;
-  const std::string beside = place_ + '.' + std::to_string(std::random_device()()) + ".unfinished";
+  const std::string beside = place_ + '.' + std::to_string(std::random_device()()) + kUnfinished;
   const int file = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   if (file < 0) return;
   struct stat old;

@@ -7,6 +7,9 @@
 
 namespace quorl {
 
+// Behind the name of files that aren't complete yet, beside those whose place they will take.
+inline constexpr char kUnfinished[] = ".unfinished";
+
 class ReplacingFile {
  public:
   explicit ReplacingFile(const std::string& name);

@@ -14,6 +14,7 @@
 #include <ranges>
 
 #include "runtime/errors/error_post.h"
+#include "runtime/files/replacing_file.h"
 #include "seqdb/file_places.h"
 #include "seqdb/index/output_file.h"
 #include "seqdb/reader.h"
